@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+
+// The records that every video codec library takes: one to ask for memory and create a decoder, one for each
+// frame. A caller clears them before it fills them.
+
+struct _VIDEO_DECODER_CREATE_PARAM_STRU {
+  void* memory;          // 64-byte aligned block of memory_size bytes, given by the caller
+  uint32_t memory_size;  // written by the size query
+  uint32_t width;
+  uint32_t height;
+  uint32_t* extension;  // words of the codec's own, or null
+  uint32_t reserved[2];
+  void** buffers;          // 50 blocks (H.264, HEVC)
+  uint32_t* buffer_sizes;  // their sizes, written by the size query; 0: no block
+  uint32_t reserved2;
+  uint32_t option;  // fourth word of the manager's init record (H.264)
+  uint32_t threads;
+  uint32_t thread_type;  // HEVC
+};
+
+constexpr int kCodecBufferCount = 50;
+
+struct _VEK_VIDEO_DECODER_PICTURE_PLANES {
+  uint8_t* y;
+  uint8_t* cb;
+  uint8_t* cr;
+};
+
+struct _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU {
+  _VEK_VIDEO_DECODER_PICTURE_PLANES picture[3];  // the second and third: private-profile H.264 only
+  uint32_t width;                                // written by the codec
+  uint32_t height;
+  const uint8_t* stream;
+  uint32_t stream_length;
+  uint32_t* frame_info;  // words of the codec's own, or null
+  uint32_t reserved[6];
+  uint32_t attribute;  // written by H.264
+  uint32_t nv12;       // 1: one plane of Cb and Cr in turn instead of two
+};
+
+struct _VEK_VIDEO_INFORMATION_STRU {
+  uint32_t width;
+  uint32_t height;
+  uint32_t* extension;  // words of the caller's
+};
+
+// Called by the threaded codecs (H.264, HEVC) once for each frame, in the order in which they were submitted.
+using POST_DECODE_CALLBACK = void (*)(int32_t result, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record, void* decoder,
+                                      int32_t slot, void* user);
+
+// What the codec libraries answer.
+enum VideoCodecResult : uint32_t {
+  kCodecOk = 1,
+  kCodecNullArgument = 0x80000001,
+  kCodecMemory = 0x80000002,
+  kCodecBadParameter = 0x80000003,
+  kCodecFatal = 0x80000004,
+  kCodecDamagedData = 0x80000005,
+  kCodecUnsupported = 0x80000006,
+};
