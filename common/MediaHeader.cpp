@@ -1,0 +1,95 @@
+#include "common/MediaHeader.h"
+
+#include <cstring>
+
+#include "ZelvoFile.h"
+#include "common/ByteReader.h"
+#include "common/MediaTypes.h"
+
+bool _VEK_MEDIAINFO_::Is(const char (&text)[5]) const {
+  return std::memcmp(magic, text, 4) == 0;
+}
+
+bool ReadMediaHeader(std::span<const uint8_t> data, _VEK_MEDIAINFO_* header) {
+  if (data.size() < _VEK_MEDIAINFO_::kSize) return false;
+  zelvo::ByteReader in(data);
+  std::memcpy(header->magic, in.Take(4).data(), 4);
+  header->version = in.U16Le();
+  header->reserved6 = in.U16Le();
+  header->system_format = in.U16Le();
+  header->video_codec = in.U16Le();
+  header->audio_codec = in.U16Le();
+  header->audio_channels = in.U8();
+  header->bits_per_sample = in.U8();
+  header->sample_rate = in.U32Le();
+  header->audio_bit_rate = in.U32Le();
+  header->reserved24 = in.U8();
+  header->session_text = in.U8();
+  std::memcpy(header->reserved26, in.Take(14).data(), 14);
+  return true;
+}
+
+void WriteMediaHeader(const _VEK_MEDIAINFO_& header, std::span<uint8_t, _VEK_MEDIAINFO_::kSize> to) {
+  zelvo::ByteWriter out(to);
+  out.Bytes(header.magic);
+  out.U16Le(header.version);
+  out.U16Le(header.reserved6);
+  out.U16Le(header.system_format);
+  out.U16Le(header.video_codec);
+  out.U16Le(header.audio_codec);
+  out.U8(header.audio_channels);
+  out.U8(header.bits_per_sample);
+  out.U32Le(header.sample_rate);
+  out.U32Le(header.audio_bit_rate);
+  out.U8(header.reserved24);
+  out.U8(header.session_text);
+  out.Bytes(header.reserved26);
+}
+
+void MakeMediaInfo(const MULTIMEDIA_INFO& found, _VEK_MEDIAINFO_* header) {
+  *header = {};
+  std::memcpy(header->magic, "IMRZ", 4);
+  switch (found.system_format) {
+    case kFormatOwn:
+    case kFormatProgramStream:
+    case kFormatTransportStream:
+    case kFormatMp4:
+    case kFormatAvi:
+      header->system_format = found.system_format;
+  }
+  switch (found.video_codec) {
+    case kCodecPrivateH264:
+    case kCodecMpeg4:
+    case kCodecHevc:
+    case kCodecH264:
+      header->video_codec = found.video_codec;
+  }
+  switch (found.audio_codec) {
+    case kCodecG722_1011:
+    case kCodecG722_1012:
+    case kCodecG722_1013:
+      header->audio_codec = kCodecG7221;
+      break;
+    case kCodecMpegAudio:
+    case kCodecAac:
+    case kCodecG711U:
+    case kCodecG711A:
+    case kCodecG7221:
+    case kCodecG726:
+      header->audio_codec = found.audio_codec;
+  }
+  header->audio_channels = found.channels;
+  header->bits_per_sample = found.bits_per_sample;
+  header->sample_rate = found.sample_rate;
+  header->audio_bit_rate = found.bit_rate;
+}
+
+void SessionInfoConvert(const _RTP_SESSION_IF_& session, _VEK_MEDIAINFO_* header) {
+  *header = {};
+  std::memcpy(header->magic, "IMRZ", 4);
+  header->system_format = kFormatRtp;
+  for (uint32_t i = 0; i < session.stream_count && i < 3; ++i) {
+    const auto& stream = session.stream[i];
+    (stream.kind == 1 ? header->video_codec : header->audio_codec) = static_cast<uint16_t>(stream.codec);
+  }
+}

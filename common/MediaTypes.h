@@ -1,0 +1,159 @@
+#pragma once
+
+#include <cstdint>
+
+#include "ZelvoPlayer.h"
+
+// The container of a stream: in the media header, and the property of a source's output pin.
+enum MEDIA_SYSTEM_FORMAT : uint32_t {
+  kFormatNone = 0,
+  kFormatOwn = 1,
+  kFormatProgramStream = 2,
+  kFormatTransportStream = 3,
+  kFormatRtp = 4,
+  kFormatMp4 = 5,
+  kFormatAvi = 7,
+};
+
+// The codec of an elementary stream: the property of a splitter's output pin.
+enum MEDIA_CODEC_ID : uint32_t {
+  kCodecNone = 0,
+  kCodecPrivateH264 = 1,
+  kCodecMpeg2 = 2,
+  kCodecMpeg4 = 3,
+  kCodecMjpeg = 4,
+  kCodecHevc = 5,
+  kCodecSvac = 6,
+  kCodecH264 = 0x100,
+  kCodecG722_1011 = 0x1011,
+  kCodecG722_1012 = 0x1012,
+  kCodecG722_1013 = 0x1013,
+  kCodecG7221 = 0x7221,
+  kCodecMpegAudio = 0x2000,
+  kCodecAac = 0x2001,
+  kCodecPcm = 0x7000,
+  kCodecPcm7001 = 0x7001,
+  kCodecG711U = 0x7110,
+  kCodecG711A = 0x7111,
+  kCodecG726 = 0x7260,
+  kCodecG726_7261 = 0x7261,
+  kCodecG726_7262 = 0x7262,
+  kCodec7231 = 0x7231,  // carried but not decoded, as are the next two
+  kCodec7290 = 0x7290,
+  kCodec3000 = 0x3000,
+  kCodecPrivateData = 0xBDBF,
+};
+
+enum MEDIA_FRAME_TYPE : uint32_t {
+  kFrameI = 0x1001,
+  kFrame1002 = 0x1002,
+  kFrameP = 0x1003,
+  kFrameOneB = 0x1004,  // a picture followed by a B picture
+  kFrameTwoB = 0x1005,  // a picture followed by two B pictures
+  kFrame1006 = 0x1006,
+  kFrame1007 = 0x1007,
+  kFrameB = 0x1008,
+};
+
+// MPEG-2 stream_type of a codec id, 0 for one that has none, and back.
+uint32_t ConvertStreamType(uint32_t codec);
+uint32_t CodecOfStreamType(uint32_t stream_type);
+
+using _ZR_SYSTEMTIME = _MP_SYSTEM_TIME_;
+
+// Moves a calendar time on by ms (or back); an impossible date keeps its day, and only the time of day moves.
+void MakeGlobalTime(int64_t ms, _ZR_SYSTEMTIME* time);
+bool IsLastDayOfMonth(const _ZR_SYSTEMTIME& time);
+
+// What a frame handed to the renderer is.
+enum RenderType : uint32_t { kRenderPrivate = 0, kRenderUyvy = 1, kRenderYv12 = 3, kRenderSurface = 10 };
+
+// One video frame on its way from a splitter to the screen. The splitter fills it, the decode module
+// completes it, every queue node keeps a copy.
+struct RENDER_PARA {
+  uint32_t type;  // MEDIA_FRAME_TYPE up to the decoder, RenderType behind it
+  uint32_t smart_frame_type;
+  uint32_t width;
+  uint32_t height;
+  uint32_t time_stamp;  // ms since the first frame of the stream
+  uint32_t absolute_time_stamp;
+  uint32_t container_time_stamp;  // in the container's own units
+  uint32_t smart_time;            // ms
+  uint32_t video_flags;           // 1 layered stream, 2 smart_time holds, 4 smart stream
+  uint32_t frame_number;          // since the first frame of the stream
+  uint32_t stream_flags;          // 1 field-coded private-profile stream, 4 the extended information is there
+  float frame_rate;
+  _ZR_SYSTEMTIME time;
+  uint32_t key_frame;
+  uint32_t reserved;
+  uint32_t container_frame_number;
+  uint32_t b_picture_count;
+  const uint8_t* watermark;
+  uint32_t watermark_length;
+  uint32_t watermark_present;
+  double additional[3];  // of the stream, passed through
+  float play_speed;
+  uint32_t stream_index;    // 1: the second video stream
+  uint32_t time_attribute;  // travels with the stream's device time
+};
+using VIDEO_DIS = RENDER_PARA;
+
+// The records that travel with a split frame. A splitter overwrites its record with the next frame, so a
+// receiver that needs the values later copies them.
+struct VIDEO_DEC_PARA {
+  uint32_t frame_interval;   // ms
+  uint32_t b_picture_count;  // 0 to 2
+  uint32_t interlaced;
+  uint32_t frame_type;  // MEDIA_FRAME_TYPE, as it stays while frame.type changes
+  uint32_t extended[4];
+  RENDER_PARA frame;
+};
+
+struct AUDIO_DEC_PARA {
+  uint32_t channels;
+  uint32_t bits_per_sample;
+  uint32_t sample_rate;
+  uint32_t bit_rate;
+  uint32_t time_stamp;  // ms since the first audio frame
+  uint32_t frame_interval;
+};
+static_assert(sizeof(AUDIO_DEC_PARA) == 24);
+
+struct INTEL_DEC_PARA {
+  uint32_t type;
+  uint32_t sub_type;
+  uint32_t value;  // 0xFFFFFFFF for kinds that carry none
+  uint32_t time_stamp;
+};
+static_assert(sizeof(INTEL_DEC_PARA) == 16);
+
+// Decoded sound; the first six fields are those of a PCM wave header.
+struct _WAVE_INFO_TAG {
+  uint16_t format_tag;  // 1
+  uint16_t channels;
+  uint32_t samples_per_second;
+  uint32_t bytes_per_second;
+  uint16_t block_align;
+  uint16_t bits_per_sample;
+  uint32_t length;
+  uint32_t time_stamp;
+};
+static_assert(sizeof(_WAVE_INFO_TAG) == 24);
+
+// The record that travels with analysis data; kind is the kind of the section that changed.
+struct PRIVATE_DIS {
+  uint32_t type;  // kRenderPrivate
+  uint32_t kind;
+  uint32_t time_stamp;
+};
+
+// The accumulated analysis record of one frame time; common/IntelInfo.h has its fields.
+struct _INTEL_INFO;
+constexpr uint32_t kIntelInfoSize = 95944;
+
+// Data that goes from stage to stage when the player pulls.
+struct _MP_DATA_ {
+  uint8_t* data;
+  uint32_t length;
+  void* info;
+};

@@ -1,0 +1,106 @@
+/* Recorded files: their description, the index of their key frames, clips and merging; and which format a
+ * file or a sample of a stream has. Plain C99. Functions answer 0, or a code that tells why not. */
+#ifndef ZELVO_FILE_H
+#define ZELVO_FILE_H
+
+#include "ZelvoTypes.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* What inspection recognised. */
+typedef struct MULTIMEDIA_INFO {
+  uint8_t reserved[2];
+  uint16_t system_format; /* 1 own format, 2 program stream, 3 transport stream, 4 RTP, 5 MP4, 7 AVI, 0 none */
+  uint16_t video_codec;
+  uint16_t format_value;
+  uint16_t audio_codec;
+  uint8_t channels;
+  uint8_t bits_per_sample;
+  uint32_t sample_rate;
+  uint32_t bit_rate;
+  uint16_t private_codec;
+  uint16_t reserved2;
+} MULTIMEDIA_INFO;
+
+typedef _MP_SYSTEM_TIME_ MEDIA_SYSTEM_TIME;
+
+typedef struct FILEANA_VIDEO_INFO {
+  uint32_t codec;
+  uint64_t first_frame; /* low word 0xFFFFFFFF: not counted yet */
+  uint64_t last_frame;
+  uint64_t start_time; /* of the first key frame, ms */
+  uint64_t end_time;   /* of the last frame */
+  uint32_t flags;      /* 4: smart-coded */
+  MEDIA_SYSTEM_TIME* absolute_start;
+  MEDIA_SYSTEM_TIME* absolute_end;
+} FILEANA_VIDEO_INFO;
+
+typedef struct FILEANA_AUDIO_INFO {
+  uint32_t codec; /* 0: no sound */
+  uint32_t channels;
+  uint32_t bits_per_sample;
+  uint32_t sample_rate;
+  uint32_t bit_rate;
+  uint32_t reserved;
+  MEDIA_SYSTEM_TIME* absolute_start;
+  MEDIA_SYSTEM_TIME* absolute_end;
+} FILEANA_AUDIO_INFO;
+
+typedef struct FILEANA_PRIVATE_INFO {
+  uint32_t kind;
+  MEDIA_SYSTEM_TIME* absolute_start;
+  MEDIA_SYSTEM_TIME* absolute_end;
+} FILEANA_PRIVATE_INFO;
+
+/* An analysed file. The stream records belong to the handle: copy them before it analyses another file. */
+typedef struct FILEANA_INFO {
+  uint32_t filled;
+  uint32_t system_format;
+  uint32_t video_count;
+  uint32_t audio_count;
+  uint32_t private_count;
+  uint32_t width;
+  uint32_t height;
+  uint32_t data_start; /* offset of the unit with the first key frame */
+  FILEANA_VIDEO_INFO* video[8];
+  FILEANA_AUDIO_INFO* audio[4];
+  FILEANA_PRIVATE_INFO* private_data[4];
+} FILEANA_INFO;
+
+/* A key frame; the links lead through the handle's list. */
+typedef struct FILEANA_KEYFRAME_NODE {
+  struct FILEANA_KEYFRAME_NODE* previous;
+  struct FILEANA_KEYFRAME_NODE* next;
+  uint64_t file_position;
+  uint64_t time_stamp;   /* ms since the first key frame */
+  uint64_t frame_number; /* since the first frame */
+  uint32_t length;
+  MEDIA_SYSTEM_TIME* time;
+  uint32_t reference;          /* low 8 bits: needs an earlier frame; upper 24: its length in bytes */
+  uint32_t reference_distance; /* from that frame to this one, bytes */
+  uint32_t reserved[2];
+} FILEANA_KEYFRAME_NODE;
+
+/* "Index createdone!!", "Index revise!!" or "Merge Files Done!!", on the library's own thread. */
+typedef void (*FILEOP_CALLBACK)(void* handle, const char* text, void* user);
+
+ZELVO_API unsigned int FILEOP_Create(void** handle);
+ZELVO_API unsigned int FILEOP_Release(void* handle);
+ZELVO_API unsigned int FILEOP_AnalzyeFile(void* handle, const char* path, FILEANA_INFO* info);
+/* type: 1 index, 2 merge, 3 revise */
+ZELVO_API unsigned int FILEOP_RegisterCallBack(void* handle, int type, FILEOP_CALLBACK callback, void* user);
+ZELVO_API unsigned int FILEOP_GetFileIndex(void* handle, FILEANA_KEYFRAME_NODE* first, uint32_t* count);
+ZELVO_API unsigned int FILEOP_GetFrameNum(void* handle, uint32_t* first_low, uint32_t* first_high, uint32_t* last_low,
+                                          uint32_t* last_high);
+
+/* 0 recognised, 1 not recognised, 0x80000001 bad arguments */
+ZELVO_API int Stream_Inspect(const uint8_t* data, uint32_t length, MULTIMEDIA_INFO* info);
+ZELVO_API int File_Inspect(const char* path, MULTIMEDIA_INFO* info, uint8_t* work, uint32_t work_size);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

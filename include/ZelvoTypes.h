@@ -1,0 +1,106 @@
+/* Records that both interfaces of the library use. Plain C99. */
+#ifndef ZELVO_TYPES_H
+#define ZELVO_TYPES_H
+
+#include <stddef.h>
+#include <stdint.h>
+
+#if defined(__GNUC__)
+#define ZELVO_API __attribute__((visibility("default")))
+#else
+#define ZELVO_API
+#endif
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* Eight fields as a calendar has them; the year 2100 marks a time that is not set. */
+typedef struct _MP_SYSTEM_TIME_ {
+  uint16_t year;
+  uint16_t month;
+  uint16_t day_of_week;
+  uint16_t day;
+  uint16_t hour;
+  uint16_t minute;
+  uint16_t second;
+  uint16_t millisecond;
+} _MP_SYSTEM_TIME_;
+
+typedef struct _MP_RECT_ {
+  int32_t left;
+  int32_t top;
+  int32_t right;
+  int32_t bottom;
+} _MP_RECT_;
+
+/* A session description in place of a media header: protocol 1 is SDP. */
+typedef struct _ZELVO_SESSION_INFO_ {
+  uint32_t protocol; /* 1 */
+  uint32_t length;   /* of the text, in bytes */
+  const char* sdp;
+} _ZELVO_SESSION_INFO_;
+
+/* A snapshot of the whole picture or of a part of it. */
+typedef struct MP_CROP_PIC_INFO {
+  uint8_t* buffer;
+  uint32_t size;        /* out: bytes written */
+  uint32_t buffer_size; /* in: capacity of the buffer */
+  uint32_t width;       /* out */
+  uint32_t height;      /* out */
+  uint32_t reserved;
+  const _MP_RECT_* crop; /* in pixels of the picture; null: all of it */
+} MP_CROP_PIC_INFO;
+
+/* Fisheye views. */
+typedef uint32_t tagFECPlaceType; /* where the camera hangs: 1, 2 or 3; 0 an uncorrected view */
+
+typedef uint32_t tagFECCorrectType; /* 0 none, 0x100 PTZ, 0x200, 0x300, 0x400 panoramas */
+
+typedef uint32_t tagFECShowMode; /* of the PTZ outlines: 0, 1 or 2 */
+
+enum {
+  FEC_UPDATE_CIRCLE = 1,
+  FEC_UPDATE_ZOOM = 2,
+  FEC_UPDATE_WIDE_SCAN = 4,
+  FEC_UPDATE_PTZ = 8,
+  FEC_UPDATE_COLOUR = 0x10
+};
+
+typedef struct tagFECParam {
+  uint32_t update; /* which of the fields below are meant, FEC_UPDATE_... */
+  uint32_t type;   /* correction type plus mounting place */
+  float x;         /* PTZ position, 0 to 1 */
+  float y;
+  float left; /* the circle in the picture, 0 to 1 */
+  float right;
+  float top;
+  float bottom;
+  float zoom;
+  float wide_scan_angle;
+  uint8_t colour[4]; /* of the outline: red, green, blue, alpha */
+} tagFECParam;
+
+typedef struct tagPTZParam {
+  float x;
+  float y;
+} tagPTZParam;
+
+/* Image enhancement: the modules that the values are for, then a value each. */
+typedef struct _ZELVO_VIE_DYNPARAM_ {
+  uint32_t modules;
+  int32_t value[17];
+} _ZELVO_VIE_DYNPARAM_;
+
+typedef struct tagZELVOSRTransformParam {
+  float x;
+  float y;
+  float z;
+  float angle;
+} tagZELVOSRTransformParam;
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
