@@ -13,7 +13,8 @@ class BitReader {
  public:
   BitReader() = default;
   explicit BitReader(std::span<const uint8_t> data) : data_(data.data()), bits_(uint64_t{data.size()} * 8) {}
-  BitReader(const void* data, size_t size) : BitReader({static_cast<const uint8_t*>(data), data ? size : 0}) {}
+  BitReader(const void* data, size_t size)
+      : BitReader(std::span<const uint8_t>(static_cast<const uint8_t*>(data), data ? size : 0)) {}
 
   bool Ok() const { return position_ <= bits_ && ok_; }
   uint64_t Position() const { return position_; }
@@ -52,17 +53,6 @@ class BitReader {
     return static_cast<int32_t>(code & 1 ? half : -half);
   }
 
-  // True while something besides the stop bit and its zeros is left.
-  bool MoreRbspData() const {
-    if (Left() == 0) return false;
-    uint64_t last = bits_ / 8;
-    while (last > position_ / 8 && data_[last - 1] == 0) --last;
-    if (last == 0 || last * 8 <= position_) return false;
-    uint64_t stop = last * 8 - 1 - static_cast<unsigned>(std::countr_zero(data_[last - 1]));
-    return position_ < stop;
-  }
-
- private:
   // At least 57 bits from the position on, in the highest places.
   uint64_t Window() const {
     if (position_ >= bits_) return 0;
@@ -78,6 +68,17 @@ class BitReader {
     return word << (position_ & 7);
   }
 
+  // True while something besides the stop bit and its zeros is left.
+  bool MoreRbspData() const {
+    if (Left() == 0) return false;
+    uint64_t last = bits_ / 8;
+    while (last > position_ / 8 && data_[last - 1] == 0) --last;
+    if (last == 0 || last * 8 <= position_) return false;
+    uint64_t stop = last * 8 - 1 - static_cast<unsigned>(std::countr_zero(data_[last - 1]));
+    return position_ < stop;
+  }
+
+ private:
   const uint8_t* data_ = nullptr;
   uint64_t bits_ = 0;
   uint64_t position_ = 0;

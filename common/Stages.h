@@ -144,6 +144,7 @@ struct IDecoder {
   virtual uint32_t DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) = 0;
   virtual uint32_t SendOut() = 0;
   virtual uint32_t DecodeInputFrame(_MP_DATA_* in) = 0;
+  // out->length 0xFFFFFFFF on entry: no more frames will come, and what was held back comes out earliest first.
   virtual uint32_t DecodeOutputFrame(_MP_DATA_* out) = 0;
   virtual uint32_t ResetModual() = 0;
   virtual uint32_t SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra) = 0;

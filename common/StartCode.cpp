@@ -26,7 +26,7 @@ size_t RemoveEmulation(std::span<const uint8_t> nal, uint8_t* out) {
     if (!three) break;
     at = static_cast<size_t>(static_cast<const uint8_t*>(three) - nal.data());
     if (nal[at - 1] == 0 && nal[at - 2] == 0) {
-      std::memcpy(to, nal.data() + copied, at - copied);
+      std::memmove(to, nal.data() + copied, at - copied);
       to += at - copied;
       copied = at + 1;
       // The zeros before the removed byte don't count for the next one.
@@ -35,7 +35,7 @@ size_t RemoveEmulation(std::span<const uint8_t> nal, uint8_t* out) {
       ++at;
     }
   }
-  std::memcpy(to, nal.data() + copied, nal.size() - copied);
+  std::memmove(to, nal.data() + copied, nal.size() - copied);
   return static_cast<size_t>(to - out) + nal.size() - copied;
 }
 

@@ -13,18 +13,27 @@ extern "C" {
 
 /* Result codes. */
 #define MP_OK 0u
+#define MP_E_HANDLE 0x80000001u
 #define MP_E_END_OF_DATA 0x80000002u
+#define MP_E_NO_MEMORY 0x80000003u
 #define MP_E_NOT_SUPPORTED 0x80000004u
+#define MP_E_ORDER 0x80000005u          /* not in this state, or not from inside a callback */
 #define MP_E_NEED_MORE_DATA 0x80000006u /* or the next stage is full */
 #define MP_E_NO_ROOM 0x80000007u        /* a buffer is full or too small: offer it again */
 #define MP_E_PARAMETER 0x80000008u
+#define MP_E_DECODE 0x8000000Au
 #define MP_E_NO_PICTURE 0x8000000Bu
+#define MP_E_SOUND_OUTPUT 0x8000000Cu
 #define MP_E_NOT_READY 0x8000000Du     /* the module doesn't exist yet */
 #define MP_E_VIDEO_PENDING 0x8000000Eu /* the decoder holds pictures that the renderer did not take */
 #define MP_E_SOUND_PENDING 0x8000000Fu
+#define MP_E_DATA_USED_UP 0x80000010u
 #define MP_E_PRIVATE_PENDING 0x80000011u
+#define MP_E_NOT_FOUND 0x80000012u
 #define MP_E_NO_KEY_FRAME 0x80000013u
+#define MP_E_MORE_OUTPUT 0x80000014u
 #define MP_E_SMALL_BUFFER 0x80000015u
+#define MP_E_SPLIT 0x80000016u
 #define MP_E_FILE_INDEX_CB 0x80000017u
 
 typedef uint32_t MP_STATUS;

@@ -1,0 +1,50 @@
+// Prints the time of each kernel of the H.264 decoder in nanoseconds: the portable form, then the forms for more and
+// more features of the processor. An argument keeps to the kernels whose name contains it.
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+
+#include "tests/avc_kernels/motion_cases.h"
+#include "tests/avc_kernels/weight_cases.h"
+
+using namespace kernel_check;
+
+namespace {
+
+double nanoseconds(const Call& call, const AvcKernels& table) {
+  using Clock = std::chrono::steady_clock;
+  double best = 1e9;
+  for (int round = 0; round < 20; ++round) {
+    constexpr int kCalls = 2000;
+    const auto start = Clock::now();
+    for (int i = 0; i < kCalls; ++i) call.run(table);
+    best = std::min(best, std::chrono::duration<double, std::nano>(Clock::now() - start).count() / kCalls);
+  }
+  return best;
+}
+
+void print(const std::vector<Case>& cases, Fill fill, const char* wanted) {
+  for (const Case& kernel : cases) {
+    if (!std::strstr(kernel.name.c_str(), wanted)) continue;
+    std::printf("%-36s", kernel.name.c_str());
+    for (unsigned features : feature_sets()) {
+      AvcKernels table{};
+      fill(table, features);
+      Random random(1);
+      std::printf("%9.1f", nanoseconds(kernel.prepare(random), table));
+    }
+    std::printf("\n");
+  }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const char* wanted = argc > 1 ? argv[1] : "";
+  std::printf("%-36s", "features");
+  for (unsigned features : feature_sets()) std::printf("%9u", features);
+  std::printf("\n");
+  print(luma_mc_cases(), avc_fill_luma_mc, wanted);
+  print(chroma_mc_cases(), avc_fill_chroma_mc, wanted);
+  print(weight_cases(), avc_fill_weighted, wanted);
+}

@@ -1,0 +1,131 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <cstring>
+
+#include "codecs/avc/avc_cabac_tables.h"
+#include "codecs/avc/avc_types.h"
+
+// The arithmetic decoder while it reads: a function that decodes bins makes one, which keeps the engine in registers
+// and puts it back at the end. Only one may live at a time.
+//
+// The offset of the standard stands in bits 54 to 62 of low. Below it follow bits read ahead, then a single one that
+// marks their end, then zeros. So low never equals a scaled range, and an empty lower half means it is time to read on.
+class CabacReader {
+ public:
+  explicit CabacReader(AVCDEC_CABAC& cabac)
+      : low_(cabac.low),
+        range_(static_cast<uint32_t>(cabac.range)),
+        past_end_(cabac.past_end),
+        end_(cabac.end),
+        states_(cabac.states),
+        cabac_(cabac) {}
+  ~CabacReader() {
+    cabac_.low = low_;
+    cabac_.range = range_;
+    cabac_.past_end = past_end_;
+  }
+  CabacReader(const CabacReader&) = delete;
+  CabacReader& operator=(const CabacReader&) = delete;
+
+  uint8_t* States() const { return states_; }
+
+  // Starts on the byte that past_end names.
+  void Start() {
+    low_ = uint64_t{1} << 62;
+    range_ = 510;
+    Refill();
+  }
+  uint32_t Offset() const { return static_cast<uint32_t>(low_ >> kShift); }
+
+  unsigned Decision(unsigned context) { return Decision(states_ + context); }
+  [[gnu::always_inline]] unsigned Decision(uint8_t* state) {
+    int32_t s = *state;
+    const uint32_t lps = h264_cabac_tables.lps_range[2 * (range_ & 0xC0) + static_cast<uint32_t>(s)];
+    range_ -= lps;
+    const uint64_t scaled = uint64_t{range_} << kShift;
+    // All ones when the unlikely value was coded.
+    const int64_t unlikely = static_cast<int64_t>(scaled - low_) >> 63;
+    low_ -= scaled & static_cast<uint64_t>(unlikely);
+    range_ += (lps - range_) & static_cast<uint32_t>(unlikely);
+    s ^= static_cast<int32_t>(unlikely);
+    *state = h264_cabac_tables.next_state[128 + s];
+    Shift(h264_cabac_tables.shift[range_]);
+    return static_cast<unsigned>(s) & 1;
+  }
+
+  unsigned Bypass() { return static_cast<unsigned>(-BypassMask()); }
+  // value, or -value when the next bin is 1.
+  int32_t Signed(int32_t value) {
+    const int32_t mask = BypassMask();
+    return (value ^ mask) - mask;
+  }
+
+  unsigned Terminal() {
+    range_ -= 2;
+    if (low_ > uint64_t{range_} << kShift) return 1;
+    if (range_ < 256) Shift(1);
+    return 0;
+  }
+
+  // Exp-Golomb code of order k; -1 when it is too long for any value that a stream may hold.
+  int32_t Golomb(unsigned k) {
+    int32_t value = 0;
+    while (Bypass()) {
+      value += 1 << k;
+      if (++k > kLongestGolomb) return -1;
+    }
+    while (k-- > 0) value += static_cast<int32_t>(Bypass() << k);
+    return value;
+  }
+
+  // After a terminating bin of 1: the next whole byte, counted from the end; and going on at another one.
+  int64_t NextByte() const { return past_end_ - (kShift - 1 - std::countr_zero(low_)) / 8; }
+  const uint8_t* End() const { return end_; }
+  void Restart(int64_t past_end) {
+    past_end_ = past_end;
+    Start();
+  }
+
+ private:
+  static constexpr int kShift = 54;
+  static constexpr unsigned kLongestGolomb = 16;
+
+  void Shift(unsigned places) {
+    range_ <<= places;
+    low_ <<= places;
+    if (static_cast<uint32_t>(low_) == 0) Refill();
+  }
+
+  int32_t BypassMask() {
+    low_ <<= 1;
+    if (static_cast<uint32_t>(low_) == 0) Refill();
+    const uint64_t scaled = uint64_t{range_} << kShift;
+    const int64_t one = static_cast<int64_t>(scaled - low_) >> 63;
+    low_ -= scaled & static_cast<uint64_t>(one);
+    return static_cast<int32_t>(one);
+  }
+
+  // Puts 32 bits in the place of the mark and zeros behind it.
+  void Refill() {
+    const int mark = std::countr_zero(low_);
+    uint32_t word;
+    if (past_end_ <= -4) [[likely]] {
+      std::memcpy(&word, end_ + past_end_, 4);
+      word = __builtin_bswap32(word);
+    } else {
+      word = LastBytes(end_, past_end_);
+    }
+    past_end_ += 4;
+    low_ += ((uint64_t{word} * 2 + 1) << (mark - 32)) - (uint64_t{1} << mark);
+  }
+  static uint32_t LastBytes(const uint8_t* end, int64_t past_end);
+
+  uint64_t low_;
+  uint32_t range_;
+  int64_t past_end_;
+  const uint8_t* end_;
+  uint8_t* states_;
+  AVCDEC_CABAC& cabac_;
+};

@@ -1,0 +1,278 @@
+#include "demux/front_end/IDMXVekSplitter.h"
+
+#include <new>
+
+#include "common/ByteReader.h"
+#include "common/MediaHeader.h"
+#include "demux/payload/PayloadDecryption.h"
+#include "demux/payload/PrivateFrames.h"
+#include "demux/vek_demux/VekFormat.h"
+
+namespace {
+
+bool IsVideo(uint32_t codec) { return (codec >= kCodecPrivateH264 && codec <= kCodecMjpeg) || codec == kCodecH264; }
+
+bool IsAudio(uint32_t codec) {
+  switch (codec) {
+    case kCodecG722_1011:
+    case kCodecG722_1012:
+    case kCodecG722_1013:
+    case kCodecMpegAudio:
+    case kCodecG711U:
+    case kCodecG711A:
+    case kCodecG7221:
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
+uint32_t CIDMXVekSplitter::InitVEKDemux(const uint8_t* header) {
+  VEK_DEMUX_PARAM param{};
+  param.header = header;
+  VEKDemux_GetMemSize(&param);
+  memory_.reset(new (std::nothrow) uint8_t[param.memory_size]);
+  if (!memory_) return kIdmxNoMemory;
+  param.memory = memory_.get();
+  uint32_t result = VEKDemux_Create(&param, &demux_);
+  if (result != 0) {
+    DestroyHandle();
+    return result;
+  }
+  // The older headers name no codec: their magic is one of a codec that is handled.
+  _VEK_MEDIAINFO_ media;
+  ReadMediaHeader({header, _VEK_MEDIAINFO_::kSize}, &media);
+  without_video_ = media.Is("IMRZ") && !IsVideo(media.video_codec);
+  started_ = without_video_;
+  return 0;
+}
+
+uint32_t CIDMXVekSplitter::InputData(uint8_t* data, uint32_t length, uint32_t* remaining) {
+  finished_ = false;
+  *remaining = data ? length : 0;
+  if (!data) return kIdmxBadData;
+  if (length == 0) return kIdmxMoreData;
+  if (!demux_) {
+    if (length < _VEK_MEDIAINFO_::kSize) return kIdmxMoreData;
+    uint32_t result = InitVEKDemux(data);
+    if (result != 0) {
+      *remaining = 0;
+      return result;
+    }
+  }
+  for (;;) {
+    VEK_DEMUX_PROCESS_PARAM param{.data = data + length - *remaining, .length = *remaining, .remaining = 0,
+                                  .output = nullptr};
+    VEKDemux_Process(&param, demux_);
+    if (param.remaining == *remaining) return kIdmxMoreData;
+    *remaining = param.remaining;
+    if (!param.output || param.output->length == 0) continue;
+    uint32_t result = ProcessPayload(*param.output);
+    if (result != 0 || finished_) return result;
+  }
+}
+
+uint32_t CIDMXVekSplitter::ProcessPayload(const _VEK_DEMUX_OUTPUT_& payload) {
+  frame_.Clear();
+  if (!frame_.Append({payload.data, payload.length})) return kIdmxNoMemory;
+  out_ = {};
+  out_.codec = payload.codec;
+  out_.encryption = payload.device->encryption;
+  if (IsVideo(payload.codec)) return ProcessVideo(payload);
+  if (IsAudio(payload.codec)) return ProcessAudio(payload);
+  if (payload.codec == kCodecPrivateData) return ProcessPrivate(payload);
+  return 0;
+}
+
+uint32_t CIDMXVekSplitter::ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload) {
+  bool private_profile = payload.codec == kCodecPrivateH264;
+  if (IsLocked(out_.encryption)) {
+    out_.encryption |= kIdmxNoKey;
+    Finish(kIdmxVideo, {});
+    return 0;
+  }
+  if (out_.encryption != 0) {
+    // The block header in front of the private profile's pictures is never enciphered.
+    auto picture = frame_.Bytes().subspan(private_profile ? BLOCK_HEADER::kSize : 0);
+    zelvo::DecryptVideo(payload.codec, picture, Key(), zelvo::EncryptionRounds(out_.encryption),
+                        zelvo::StartCodes::kFourBytes);
+  }
+
+  VIDEO_CODEC_INFO codec;
+  uint32_t result = ReadCodecInfo(payload.codec, frame_.Bytes(), &codec);
+  if (result != 0) return result;
+  if (!started_ && codec.frame_type != kFrameI) return 0;
+  started_ = true;
+
+  const MPEG2_ES_INFO& stream = *payload.stream;
+  if (!first_video_time_) first_video_time_ = payload.time;
+  if (!first_frame_number_) first_frame_number_ = stream.frame_number;
+  _IDMX_VIDEO_INFO& video = out_.video;
+  DescribeVideo(stream, &video);
+  if (video.width == 0 || video.height == 0) {
+    video.width = codec.width;
+    video.height = codec.height;
+  }
+  video.frame_type = codec.frame_type;
+  video.relative_frame_number = stream.frame_number - *first_frame_number_;
+  video.relative_time = payload.time - *first_video_time_;
+  video.frame_interval = FrameInterval(stream.frame_rate);
+  video_time_ = payload.time;
+
+  if (private_profile) {
+    switch (GatherGroup(stream.extra_pictures)) {
+      case Group::kComplete:
+        break;
+      case Group::kHeld:
+      case Group::kDropped:
+        return 0;
+      case Group::kDamaged:
+        return kIdmxRefused;
+    }
+  }
+  if (video.frame_type == kFrameI) {
+    SetDeviceTime(payload.device->time);
+  } else {
+    AdvanceDeviceTime(static_cast<int32_t>(video_time_ - last_video_time_));
+  }
+  last_video_time_ = video_time_;
+  Finish(kIdmxVideo, frame_.Bytes());
+  return 0;
+}
+
+// Holds a P picture until the B pictures that its group announces are there.
+CIDMXVekSplitter::Group CIDMXVekSplitter::GatherGroup(uint32_t extra_pictures) {
+  constexpr uint32_t kMaxExtra = 2;
+  BLOCK_HEADER block;
+  auto picture = frame_.Bytes();
+  if (!ReadBlockHeader(picture, &block) || block.length > picture.size() - BLOCK_HEADER::kSize) {
+    DropHeld();
+    return Group::kDamaged;
+  }
+  _IDMX_VIDEO_INFO& video = out_.video;
+  if (video.frame_type != kFrameB) {
+    DropHeld();
+    if (video.frame_type != kFrameP || extra_pictures == 0 || extra_pictures > kMaxExtra) return Group::kComplete;
+    held_video_ = video;
+    held_time_ = video_time_;
+  } else if (held_count_ == 0 || extra_pictures > kMaxExtra) {
+    DropHeld();
+    return Group::kDropped;
+  }
+  if (!held_.Append(picture)) {
+    DropHeld();
+    return Group::kDropped;
+  }
+  ++held_count_;
+  if (held_count_ <= extra_pictures) return Group::kHeld;
+
+  // The frame is where its first picture was.
+  frame_.Swap(held_);
+  video = held_video_;
+  video.frame_type = held_count_ == 2 ? kFrameOneB : kFrameTwoB;
+  video.extra_pictures = static_cast<uint16_t>(held_count_ - 1);
+  video_time_ = held_time_;
+  DropHeld();
+  return Group::kComplete;
+}
+
+void CIDMXVekSplitter::DropHeld() {
+  held_.Clear();
+  held_count_ = 0;
+}
+
+uint32_t CIDMXVekSplitter::ProcessAudio(const _VEK_DEMUX_OUTPUT_& payload) {
+  if (!started_) return 0;
+  if (IsLocked(out_.encryption)) {
+    out_.encryption |= kIdmxNoKey;
+    Finish(kIdmxAudio, {});
+    return 0;
+  }
+  if (out_.encryption != 0) {
+    zelvo::DecryptBytes(frame_.Bytes(), Key(), zelvo::EncryptionRounds(out_.encryption));
+  }
+  if (!first_audio_time_) first_audio_time_ = payload.time;
+  const MPEG2_ES_INFO& stream = *payload.stream;
+  out_.audio = {.reserved = 0,
+                .channels = static_cast<uint16_t>(stream.channels),
+                .bits_per_sample = static_cast<uint16_t>(stream.bits_per_sample),
+                .sample_rate = stream.sample_rate,
+                .bit_rate = stream.bit_rate,
+                .duration = 40,
+                .reserved2 = 0,
+                .relative_time = payload.time - *first_audio_time_};
+  Finish(kIdmxAudio, frame_.Bytes());
+  return 0;
+}
+
+uint32_t CIDMXVekSplitter::ProcessPrivate(const _VEK_DEMUX_OUTPUT_& payload) {
+  if (!started_) return 0;
+  out_.encryption = 0;
+  auto block = frame_.Bytes();
+  std::span<uint8_t> data;
+  zelvo::ByteReader in(block);
+  if (in.U16Le() == kVekMotionStatistics) {
+    out_.private_data.type = kPrivateMotionStatistics;
+    data = block.subspan(BLOCK_HEADER::kSize);
+  } else {
+    auto type = zelvo::PrivateTypeOf(block);
+    if (!type) return 0;
+    constexpr uint32_t kFirstIntelligent = 3;
+    if (*type < kFirstIntelligent || *type > kPrivateMotionStatistics) return kIdmxRefused;
+    uint32_t result = zelvo::ReadPrivateFrame(zelvo::PrivateHeader::kMpeg2, *type, block, nullptr, false,
+                                              &out_.private_data, &data);
+    if (result != 0) return result;
+  }
+  if (!first_video_time_) first_video_time_ = payload.time;
+  out_.private_data.relative_time = payload.time - *first_video_time_;
+  Finish(kIdmxPrivate, data);
+  return 0;
+}
+
+void CIDMXVekSplitter::Finish(IdmxKind kind, std::span<uint8_t> data) {
+  out_.kind = kind;
+  out_data_ = data;
+  finished_ = true;
+}
+
+uint32_t CIDMXVekSplitter::OutputData(_IDMX_FRMAE_INFO* frame) {
+  if (!finished_) {
+    frame->data = nullptr;
+    frame->length = 0;
+    return kIdmxUnreadable;
+  }
+  *frame = out_;
+  frame->data = frame_.Bytes().data();
+  if (!out_data_.empty()) frame->data = out_data_.data();
+  frame->length = static_cast<uint32_t>(out_data_.size());
+  frame->picture_count = out_.kind == kIdmxVideo ? out_.video.extra_pictures + 1u : 1;
+  frame->maker_info = 1;
+  frame->time_stamp = video_time_;
+  frame->time = device_time_;
+  return 0;
+}
+
+uint32_t CIDMXVekSplitter::ResetSplit() {
+  DropHeld();
+  frame_.Clear();
+  finished_ = false;
+  started_ = without_video_;
+  return 0;
+}
+
+uint32_t CIDMXVekSplitter::ResetBaseTimeNum() {
+  first_video_time_.reset();
+  first_frame_number_.reset();
+  return 0;
+}
+
+uint32_t CIDMXVekSplitter::DestroyHandle() {
+  demux_ = nullptr;
+  memory_.reset();
+  frame_.Free();
+  held_.Free();
+  finished_ = false;
+  return 0;
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "demux/mpeg2_demux/MPEG2Demux.h"
+
+namespace zelvo::mpeg2 {
+
+using Bytes = std::span<uint8_t>;
+
+// Why there is no packet at a position.
+enum class Fault { kNone, kIncomplete, kNoPacket, kDamaged };
+
+struct Parsed {
+  Fault fault;
+  uint32_t bytes = 0;  // that the packet occupies
+};
+
+struct Stream {
+  uint32_t pid;
+  uint32_t stream_type;
+  uint32_t stream_id;  // 0: the record is free
+  uint32_t scrambling;
+  uint32_t pts;
+  uint32_t dts;
+  uint8_t flags;  // private, from the end of the PES header
+  MPEG2_ES_INFO info;
+};
+
+struct Program {
+  uint32_t number;
+  uint32_t map_pid;
+  uint32_t system_clock;
+  uint32_t frame_number;  // from the pack headers
+  bool numbered;
+  std::span<Stream> streams;
+  MPEG2_PROGRAM_INFO info;
+};
+
+struct Context {
+  uint32_t system;
+  void (*callback)(_MPEG2_DEMUX_OUTPUT_*, void*);
+  void* user;
+  std::span<Program> programs;
+  uint32_t last_pts;  // of any stream
+  MPEG2_MAKER_PART maker;
+  _MPEG2_DEMUX_OUTPUT_ output;
+  bool has_output;
+};
+
+// Where the payload of a PES packet begins, and what its header says.
+struct PesHeader {
+  Fault fault;
+  uint32_t size = 0;
+};
+// data: the packet from its start code on, as far as it is there; at least 9 bytes.
+PesHeader mpeg2_parse_pes_header(const Context& context, Program& program, Stream& stream, Bytes data);
+
+// Reads the descriptors of a program (no stream) or of one of its streams; false when one runs out of the area.
+bool mpeg2_parse_descriptor_area(std::span<const uint8_t> area, Program& program, Stream* stream);
+
+void mpeg2_output_payload(Context& context, Program& program, Stream& stream, Bytes payload);
+
+// Both return the call's result.
+uint32_t mpeg2_parse_program_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param);
+uint32_t mpeg2_parse_transport_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param);
+
+constexpr bool IsVideoId(uint32_t stream_id) { return stream_id >= 0xE0 && stream_id <= 0xEF; }
+
+}  // namespace zelvo::mpeg2

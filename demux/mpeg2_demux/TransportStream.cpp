@@ -1,0 +1,182 @@
+#include <algorithm>
+#include <cstring>
+
+#include "common/ByteReader.h"
+#include "demux/mpeg2_demux/Context.h"
+
+namespace zelvo::mpeg2 {
+
+namespace {
+
+constexpr uint32_t kPacket = 188;
+constexpr uint8_t kSync = 0x47;
+constexpr uint32_t kLastPid = 8190;  // above it only padding
+
+// A section of at most one packet, from its table_id on; its length is checked against the data.
+ByteReader TakeSection(Bytes data, uint32_t table_id, uint32_t least) {
+  constexpr uint32_t kMost = 1021;
+  if (data.size() < 3 || data[0] != table_id || data[1] & 0x40) return {};
+  uint32_t length = (data[1] & 15u) << 8 | data[2];
+  if (length < least || length > kMost || length > data.size() - 3) return {};
+  // Without the checksum, which nobody checks.
+  return ByteReader(data.subspan(3, length - 4));
+}
+
+void mpeg2_parse_program_association_section(Context& context, Bytes data) {
+  ByteReader in = TakeSection(data, 0, 9);
+  in.Skip(5);
+  while (in.Left() >= 4) {
+    uint32_t number = in.U16Be();
+    uint32_t pid = in.U16Be() & 0x1FFF;
+    if (number == 0) continue;
+    auto find = [&context](uint32_t wanted) {
+      return std::find_if(context.programs.begin(), context.programs.end(),
+                          [wanted](const Program& program) { return program.number == wanted; });
+    };
+    auto program = find(number);
+    if (program == context.programs.end()) program = find(0);
+    if (program == context.programs.end()) continue;
+    program->number = number;
+    program->map_pid = pid;
+  }
+}
+
+void mpeg2_parse_program_map_section(Program& program, Bytes data) {
+  ByteReader in = TakeSection(data, 2, 13);
+  if (in.U16Be() != program.number) return;
+  in.Skip(1);
+  uint32_t section = in.U16Be();
+  in.Skip(2);
+  auto descriptors = in.Take(in.U16Be() & 0xFFF);
+  if (!in.Ok() || section != 0 || !mpeg2_parse_descriptor_area(descriptors, program, nullptr)) return;
+  for (Stream& stream : program.streams) {
+    if (in.Left() < 5) return;
+    uint32_t type = in.U8();
+    uint32_t pid = in.U16Be() & 0x1FFF;
+    descriptors = in.Take(in.U16Be() & 0xFFF);
+    if (!in.Ok()) return;
+    stream.stream_type = type;
+    stream.pid = pid;
+    mpeg2_parse_descriptor_area(descriptors, program, &stream);
+  }
+}
+
+// The beginning of a PES packet. Where its header is damaged nothing is handed out.
+void mpeg2_parse_first_part_of_es_packet(Context& context, Program& program, Stream& stream, Bytes data) {
+  if (data.size() < 6 || data[0] != 0 || data[1] != 0 || data[2] != 1 || data[3] < 0xB9) return;
+  stream.stream_id = data[3];
+  uint32_t header = 6;
+  switch (stream.stream_id) {
+    case 0xBE:
+    case 0xFE:
+      return;
+    case 0xBF:
+    case 0xF0:
+    case 0xF1:
+    case 0xF2:
+    case 0xF8:
+      stream.pts = stream.dts = kMpeg2NoTime;
+      break;
+    default: {
+      if (data.size() < 9) return;
+      PesHeader pes = mpeg2_parse_pes_header(context, program, stream, data);
+      if (pes.fault != Fault::kNone) return;
+      header = pes.size;
+    }
+  }
+  mpeg2_output_payload(context, program, stream, data.subspan(header));
+}
+
+// Passes over the pointer field in front of a section.
+bool SkipPointer(Bytes& payload, bool unit_start) {
+  if (!unit_start) return true;
+  if (payload.empty() || payload[0] + size_t{1} > payload.size()) return false;
+  payload = payload.subspan(payload[0] + size_t{1});
+  return true;
+}
+
+Fault mpeg2_parse_ts_packet(Context& context, Bytes packet) {
+  if (packet[0] != kSync) return Fault::kNoPacket;
+  bool unit_start = packet[1] & 0x40;
+  uint32_t pid = (packet[1] & 31u) << 8 | packet[2];
+  Bytes payload = packet.subspan(4);
+  uint32_t clock = 0;
+  bool has_clock = false;
+  if (packet[3] & 0x20) {
+    uint32_t length = packet[4];
+    if (length > kPacket - 5) return Fault::kDamaged;
+    if (length >= 5 && packet[5] & 0x10) {
+      ByteReader in(packet.subspan(6));
+      clock = in.U32Be();
+      has_clock = true;
+    }
+    payload = packet.subspan(5 + length);
+  }
+  if (!(packet[3] & 0x10)) return Fault::kNone;
+
+  if (pid == 0) {
+    if (!SkipPointer(payload, unit_start)) return Fault::kDamaged;
+    mpeg2_parse_program_association_section(context, payload);
+    return Fault::kNone;
+  }
+  if (pid < 16 || pid > kLastPid) return Fault::kNone;
+  for (Program& program : context.programs) {
+    if (program.number == 0) break;
+    if (program.map_pid == pid) {
+      if (!SkipPointer(payload, unit_start)) return Fault::kDamaged;
+      mpeg2_parse_program_map_section(program, payload);
+      return Fault::kNone;
+    }
+    for (Stream& stream : program.streams) {
+      if (stream.pid == 0) break;
+      if (stream.pid != pid) continue;
+      if (has_clock) program.system_clock = clock;
+      if (unit_start) {
+        mpeg2_parse_first_part_of_es_packet(context, program, stream, payload);
+      } else if (!payload.empty()) {
+        mpeg2_output_payload(context, program, stream, payload);
+      }
+      return Fault::kNone;
+    }
+  }
+  return Fault::kNone;
+}
+
+// Offset of the next packet that another one follows, or the size of the data.
+size_t FindPacket(Bytes data) {
+  for (size_t at = 1; at + kPacket < data.size(); ++at) {
+    const void* sync = std::memchr(data.data() + at, kSync, data.size() - kPacket - at);
+    if (!sync) break;
+    at = static_cast<size_t>(static_cast<const uint8_t*>(sync) - data.data());
+    if (data[at + kPacket] == kSync) return at;
+  }
+  return data.size();
+}
+
+}  // namespace
+
+uint32_t mpeg2_parse_transport_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param) {
+  Bytes data(param->data, param->length);
+  uint32_t result = 0;
+  while (data.size() >= kPacket) {
+    context.has_output = false;
+    if (mpeg2_parse_ts_packet(context, data.first(kPacket)) != Fault::kNone) {
+      result = 1;
+      size_t next = FindPacket(data);
+      if (next == data.size()) {
+        data = data.last(kPacket);
+        break;
+      }
+      data = data.subspan(next);
+      continue;
+    }
+    data = data.subspan(kPacket);
+    if (context.callback) continue;
+    if (context.has_output) param->output = &context.output;
+    break;
+  }
+  param->remaining = static_cast<uint32_t>(data.size());
+  return result;
+}
+
+}  // namespace zelvo::mpeg2

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+
+// What the headers of one video frame tell without decoding it.
+struct VIDEO_CODEC_INFO {
+  uint16_t width;
+  uint16_t height;
+  uint16_t frame_type;  // kFrameI, kFrameP or kFrameB
+  uint16_t interlaced;
+  uint8_t reference_frames;
+  uint8_t reserved[3];
+  float frame_rate;  // 0 when the frame doesn't say
+};
+static_assert(sizeof(VIDEO_CODEC_INFO) == 16);
+
+namespace _RAW_DATA_DEMUX_NAMESPACE_ {
+
+// Writes the fields that it finds into a record that the caller cleared. 0x80000008 for data that doesn't
+// begin as the codec asks, 0x80000004 for a codec or a frame type that it can't tell.
+uint32_t GetVideoCodecInfo(uint32_t codec, const uint8_t* data, uint32_t length, VIDEO_CODEC_INFO* info);
+
+}  // namespace _RAW_DATA_DEMUX_NAMESPACE_

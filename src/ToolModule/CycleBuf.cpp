@@ -1,0 +1,108 @@
+#include "src/ToolModule/CycleBuf.h"
+
+#include <new>
+
+#include "ZelvoPlayer.h"
+#include "common/ByteReader.h"
+
+namespace {
+
+// Room behind the capacity, so that a parser that looks a little too far still reads memory of ours.
+constexpr size_t kTail = 1024;
+constexpr uint8_t kFill = 0xAC;
+
+ZR_AlignedPtr<uint8_t> NewBlock(uint32_t capacity) {
+  ZR_AlignedPtr<uint8_t> block(static_cast<uint8_t*>(ZR_Aligned_Malloc(capacity + kTail, 64)));
+  if (block) ZR_MemorySet(block.get(), kFill, capacity + kTail);
+  return block;
+}
+
+}  // namespace
+
+CCycleBuf::CCycleBuf(uint32_t capacity) : block_(NewBlock(capacity)), capacity_(capacity) {
+  if (!block_) throw std::bad_alloc();
+}
+
+void CCycleBuf::NeedAddDataLen(int on) {
+  CMPLock lock(mutex_);
+  prefix_size_ = on ? 4 : 0;
+}
+
+uint32_t CCycleBuf::FreeSize() const {
+  uint32_t free = capacity_ - (write_ - read_);
+  return free > prefix_size_ ? free - prefix_size_ : 0;
+}
+
+uint32_t CCycleBuf::GetAvailableBufSize() {
+  CMPLock lock(mutex_);
+  return FreeSize();
+}
+
+void CCycleBuf::MoveToFront() {
+  ZR_MemMove(block_.get(), block_.get() + read_, write_ - read_);
+  write_ -= read_;
+  read_ = 0;
+}
+
+uint32_t CCycleBuf::InputData(const uint8_t* data, uint32_t length) {
+  CMPLock lock(mutex_);
+  if (!data) return MP_E_PARAMETER;
+  if (uint64_t{prefix_size_} + length > capacity_ - (write_ - read_)) return MP_E_NO_ROOM;
+  if (uint64_t{write_} + prefix_size_ + length > capacity_) MoveToFront();
+  if (prefix_size_) {
+    zelvo::ByteWriter({block_.get() + write_, prefix_size_}).U32Le(length);
+    write_ += prefix_size_;
+  }
+  ZR_MemoryCopy(block_.get() + write_, data, length);
+  write_ += length;
+  return MP_OK;
+}
+
+void CCycleBuf::GetData(uint8_t** data, uint32_t* length) {
+  CMPLock lock(mutex_);
+  if (!data || !length) return;
+  *data = block_.get() + read_;
+  *length = write_ - read_;
+}
+
+void CCycleBuf::SetSplittedLen(uint32_t size) {
+  CMPLock lock(mutex_);
+  if (size <= write_ - read_) read_ += size;
+}
+
+void CCycleBuf::Reset() {
+  CMPLock lock(mutex_);
+  read_ = write_ = 0;
+}
+
+void CCycleBuf::GetWriteBufandSize(uint8_t** area, uint32_t* size) {
+  CMPLock lock(mutex_);
+  if (!area || !size) return;
+  *size = FreeSize();
+  *area = nullptr;
+  if (*size == 0) return;
+  if (read_ != 0) MoveToFront();
+  *area = block_.get() + write_;
+}
+
+uint32_t CCycleBuf::SetWritedSize(uint32_t size) {
+  CMPLock lock(mutex_);
+  if (size > capacity_ - write_) return MP_E_NO_ROOM;
+  write_ += size;
+  return MP_OK;
+}
+
+uint32_t CCycleBuf::UpdateBufLen(uint32_t capacity) {
+  CMPLock lock(mutex_);
+  if (capacity == capacity_) return MP_OK;
+  auto block = NewBlock(capacity);
+  if (!block) return MP_E_NO_MEMORY;
+  uint32_t unread = write_ - read_;
+  if (unread > capacity) unread = 0;
+  ZR_MemoryCopy(block.get(), block_.get() + read_, unread);
+  read_ = 0;
+  write_ = unread;
+  block_ = std::move(block);
+  capacity_ = capacity;
+  return MP_OK;
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+
+#include "ZR_CrossPlatformLib/ZR_Memory.h"
+#include "ZR_CrossPlatformLib/ZR_Thread.h"
+
+// The bytes between a source and its splitter. Unread bytes always lie in one piece, so that a splitter
+// parses them in place; they move to the front when the tail has no room for new data.
+//
+// Each operation is atomic. What GetData and GetWriteBufandSize give stays valid while the caller keeps
+// others from writing or resizing, with a lock of its own.
+class CCycleBuf {
+ public:
+  explicit CCycleBuf(uint32_t capacity);  // throws std::bad_alloc
+
+  // Whether InputData writes the length (32 bits, little-endian) in front of the data.
+  void NeedAddDataLen(int on);
+  uint32_t GetCapacity() {
+    CMPLock lock(mutex_);
+    return capacity_;
+  }
+  // What InputData or a direct write can take now.
+  uint32_t GetAvailableBufSize();
+  // 0, MP_E_NO_ROOM or MP_E_PARAMETER.
+  uint32_t InputData(const uint8_t* data, uint32_t length);
+  void GetData(uint8_t** data, uint32_t* length);
+  void GetRemainBufandSize(uint8_t** data, uint32_t* length) { GetData(data, length); }
+  // The first size bytes of the data are used up.
+  void SetSplittedLen(uint32_t size);
+  void Reset();
+
+  // A direct write: fill up to *size bytes of *area, then say how many.
+  void GetWriteBufandSize(uint8_t** area, uint32_t* size);
+  uint32_t SetWritedSize(uint32_t size);
+
+  // Keeps the unread data when the new capacity holds it. 0, or MP_E_NO_MEMORY and nothing has changed.
+  uint32_t UpdateBufLen(uint32_t capacity);
+
+ private:
+  uint32_t FreeSize() const;
+  void MoveToFront();
+
+  ZR_AlignedPtr<uint8_t> block_;
+  uint32_t capacity_ = 0;
+  uint32_t read_ = 0;
+  uint32_t write_ = 0;
+  uint32_t prefix_size_ = 0;
+  CMPMutex mutex_;
+};

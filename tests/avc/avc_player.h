@@ -1,0 +1,207 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <iterator>
+#include <memory>
+#include <fstream>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "codecs/avc/avc.h"
+#include "common/BitReader.h"
+#include "common/StartCode.h"
+
+// Plays H.264 files through the decoder's interface, for tests and measurements.
+
+namespace avc_player {
+
+using Bytes = std::vector<uint8_t>;
+
+inline Bytes read_file(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+struct Format {
+  uint32_t width = 0;
+  uint32_t height = 0;
+  uint32_t words[16] = {};  // of AVC_InterpretSPS
+
+  bool Read(std::span<const uint8_t> sps) {
+    _VEK_VIDEO_INFORMATION_STRU info = {0, 0, words};
+    if (AVC_InterpretSPS(sps.data(), static_cast<uint32_t>(sps.size()), &info) != kCodecOk) return false;
+    width = info.width;
+    height = info.height;
+    return true;
+  }
+  bool Fields() const { return words[0]; }
+};
+
+struct Stream {
+  Format format;  // of the first sequence parameter set
+  std::vector<Bytes> units;
+};
+
+// Cuts a file into access units; both fields of a frame make one.
+inline Stream split(const Bytes& file) {
+  Stream stream;
+  Bytes unit;
+  size_t open = 0;  // where the units before the next picture begin
+  bool picture = false;
+  bool top_field = false;
+  for (size_t at = zelvo::FindStartCode(file); at < file.size();) {
+    const size_t next = zelvo::FindStartCode(file, at + 3);
+    const std::span<const uint8_t> nal(file.data() + at + 3, next - at - 3);
+    const int type = nal.empty() ? 0 : nal[0] & 31;
+    if (type == 7 && !stream.format.width) stream.format.Read(nal);
+    if (type == 1 || type == 5) {
+      zelvo::BitReader bits(nal.subspan(1));
+      const bool first = bits.ReadUe() == 0;
+      bool top = false;
+      bool bottom = false;
+      if (stream.format.Fields()) {
+        bits.ReadUe();
+        bits.ReadUe();
+        bits.Read(stream.format.words[3]);
+        top = bits.Flag() && !bits.Flag();
+        bottom = !top;
+      }
+      if (first && picture && !(bottom && top_field)) {
+        stream.units.emplace_back(unit.begin(), unit.begin() + static_cast<ptrdiff_t>(open));
+        unit.erase(unit.begin(), unit.begin() + static_cast<ptrdiff_t>(open));
+      }
+      picture = true;
+      top_field = top;
+    }
+    unit.insert(unit.end(), {0, 0, 0, 1});
+    unit.insert(unit.end(), nal.begin(), nal.end());
+    if (type == 1 || type == 5) open = unit.size();
+    at = next;
+  }
+  if (!unit.empty()) stream.units.push_back(std::move(unit));
+  return stream;
+}
+
+struct AlignedFree {
+  void operator()(void* block) const { std::free(block); }
+};
+using Block = std::unique_ptr<uint8_t[], AlignedFree>;
+inline Block allocate(size_t size) {
+  return Block(static_cast<uint8_t*>(std::aligned_alloc(64, (size + 63) / 64 * 64)));
+}
+
+// One access unit on its way through the decoder, with its planes.
+struct Picture {
+  _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU record = {};
+  uint32_t frame_info[4] = {};
+  Bytes data;
+  Block planes;
+  int32_t result = 0;
+  size_t index = 0;
+
+  size_t Size() const { return size_t{record.width} * record.height * 3 / 2; }
+};
+
+struct Options {
+  uint32_t threads = 1;
+  bool deblock_b = false;
+  bool watermark = false;
+  uint32_t max_refs = 16;
+};
+
+class Player {
+ public:
+  // Called with every picture in the order of the callbacks.
+  using Sink = std::function<void(Picture&)>;
+
+  Player(const Format& format, const Options& options, Sink sink) : format_(format), sink_(std::move(sink)) {
+    uint32_t extension[4] = {options.max_refs};
+    _VIDEO_DECODER_CREATE_PARAM_STRU create = {};
+    create.width = format.width;
+    create.height = format.height;
+    create.extension = extension;
+    create.buffers = buffers_;
+    create.buffer_sizes = sizes_;
+    create.threads = options.threads;
+    if (AVC_GetDecoderMemSize(&create) != kCodecOk) return;
+    for (int i = 0; i < kCodecBufferCount; ++i) {
+      if (!sizes_[i]) continue;
+      blocks_.push_back(allocate(sizes_[i]));
+      buffers_[i] = blocks_.back().get();
+    }
+    if (AVC_CreateDecoder(&create, &decoder_) != kCodecOk) return;
+    AVC_SetDecoderBDeblock(decoder_, options.deblock_b);
+    AVC_SetDecWatermark(decoder_, options.watermark);
+    AVC_SetPostDecodeCallBack(decoder_, CallBack, this);
+    // One record more than threads: the one being called back is still in use while the next is handed in.
+    for (uint32_t i = 0; i < options.threads + 1; ++i) free_.push_back(std::make_unique<Picture>());
+    for (auto& picture : free_) picture->planes = allocate(size_t{format.width} * format.height * 3 / 2 + 64);
+  }
+  ~Player() {
+    if (decoder_) AVC_WaitThreadsAndDestroy(decoder_);
+  }
+  Player(const Player&) = delete;
+  Player& operator=(const Player&) = delete;
+
+  bool Ok() const { return decoder_; }
+  void* Decoder() const { return decoder_; }
+
+  int32_t Decode(std::span<const uint8_t> unit) {
+    Picture& picture = *free_[next_++ % free_.size()];
+    const size_t luma = size_t{format_.width} * format_.height;
+    picture.data.assign(unit.begin(), unit.end());
+    picture.record = {};
+    picture.record.picture[0] = {picture.planes.get(), picture.planes.get() + luma,
+                                 picture.planes.get() + luma + (luma / 4 + 15) / 16 * 16};
+    picture.record.stream = picture.data.data();
+    picture.record.stream_length = static_cast<uint32_t>(picture.data.size());
+    picture.record.frame_info = picture.frame_info;
+    picture.index = next_ - 1;
+    return AVC_DecodeOneFrame(decoder_, &picture.record);
+  }
+  void Flush() { AVC_WaitAllThreadsDone(decoder_); }
+
+ private:
+  static void CallBack(int32_t result, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record, void*, int32_t, void* user) {
+    auto* player = static_cast<Player*>(user);
+    for (auto& picture : player->free_) {
+      if (&picture->record != record) continue;
+      picture->result = result;
+      if (player->sink_) player->sink_(*picture);
+    }
+  }
+
+  Format format_;
+  Sink sink_;
+  uint32_t sizes_[kCodecBufferCount] = {};
+  void* buffers_[kCodecBufferCount] = {};
+  std::vector<Block> blocks_;
+  void* decoder_ = nullptr;
+  std::vector<std::unique_ptr<Picture>> free_;
+  size_t next_ = 0;
+};
+
+// The planes of a picture, one behind the other, with the lines of a pair of fields in turn as they are shown.
+inline Bytes planes(const Picture& picture) {
+  Bytes out;
+  const auto add = [&](const uint8_t* plane, size_t width, size_t height) {
+    for (size_t y = 0; y < height; ++y) {
+      const size_t line = picture.frame_info[0] ? y / 2 + (y & 1) * (height / 2) : y;
+      out.insert(out.end(), plane + line * width, plane + (line + 1) * width);
+    }
+  };
+  const size_t width = picture.record.width;
+  const size_t height = picture.record.height;
+  add(picture.record.picture[0].y, width, height);
+  add(picture.record.picture[0].cb, width / 2, height / 2);
+  add(picture.record.picture[0].cr, width / 2, height / 2);
+  return out;
+}
+
+}  // namespace avc_player

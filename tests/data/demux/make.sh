@@ -1,0 +1,33 @@
+#!/bin/sh
+# Makes the elementary streams that the demultiplexer tests wrap, and beside each a list of its frames as
+# ffprobe sees them: size in bytes and picture type, in stream order.
+set -e
+cd "$(dirname "$0")"
+
+source="testsrc2=s=176x144:r=25"
+encode() {
+  name=$1
+  shift
+  ffmpeg -v error -y -f lavfi -i "$source" -fflags +bitexact -flags:v +bitexact "$@" "$name"
+  ffprobe -v error -show_entries frame=pkt_pos,pkt_size,pict_type -of csv=p=0 "$name" |
+    grep , | sort -t, -n -k1,1 | cut -d, -f2,3 | tr , ' ' > "$name.txt"
+}
+
+encode h264.264 -frames:v 24 -c:v libx264 -crf 36 -bf 0 -x264-params keyint=8:scenecut=0
+encode h264_b.264 -frames:v 24 -c:v libx264 -crf 36 -bf 2 -x264-params keyint=8:scenecut=0:b-adapt=0
+encode hevc.265 -frames:v 16 -c:v libx265 -crf 36 -x265-params keyint=8:scenecut=0:bframes=0:info=0:log-level=none
+# Here it counts the first zero of a start code to the frame before.
+awk 'NR == 1 { $1 -= 1 } NR > 1 { print last } { last = $0; size = $1; type = $2 } END { print size + 1, type }' \
+  hevc.265.txt > list && mv list hevc.265.txt
+encode mpeg4.m4v -frames:v 16 -c:v mpeg4 -q:v 12 -g 8 -f m4v
+encode mpeg2.m2v -frames:v 16 -c:v mpeg2video -q:v 12 -g 8 -bf 0
+source="testsrc2=s=704x576:r=30000/1001"
+encode interlaced.264 -frames:v 2 -c:v libx264 -crf 45 -x264-params keyint=8:tff=1
+ffmpeg -v error -y -f lavfi -i "sine=frequency=440:sample_rate=16000:duration=1" -c:a aac -b:a 24k -f adts tone.aac
+ffmpeg -v error -y -f lavfi -i "sine=frequency=440:sample_rate=8000:duration=1" -c:a pcm_alaw -f alaw tone.al
+
+./encipher.py h264 10 h264.264 h264.aes10
+./encipher.py h264-own 10 h264.264 h264own.aes10
+./encipher.py h264 3 h264.264 h264.aes3
+./encipher.py hevc 10 hevc.265 hevc.aes10
+./encipher.py hevc 3 hevc.265 hevc.aes3

@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+
+#include "ZelvoPlayer.h"
+#include "src/ToolModule/CycleBuf.h"
+
+namespace {
+
+const uint8_t* Bytes(const std::string& text) {
+  return reinterpret_cast<const uint8_t*>(text.data());
+}
+
+std::string Unread(CCycleBuf& buffer) {
+  uint8_t* data = nullptr;
+  uint32_t length = 0;
+  buffer.GetData(&data, &length);
+  return {reinterpret_cast<char*>(data), length};
+}
+
+TEST(CycleBuf, AgreesWithAStringOverAMillionOperations) {
+  std::mt19937 random(1);
+  auto below = [&](uint32_t limit) { return static_cast<uint32_t>(random() % limit); };
+  uint32_t capacity = 100;
+  CCycleBuf buffer(capacity);
+  std::string model;
+  uint32_t prefix = 0;
+  auto room = [&] {
+    uint32_t free = capacity - static_cast<uint32_t>(model.size());
+    return free > prefix ? free - prefix : 0;
+  };
+  auto text = [&](uint32_t length) {
+    std::string bytes(length, ' ');
+    for (char& c : bytes) c = static_cast<char>(random());
+    return bytes;
+  };
+  for (int i = 0; i < 1'000'000; ++i) {
+    switch (below(20)) {
+      default: {
+        std::string data = text(below(40) + 1);
+        bool fits = data.size() <= room();
+        ASSERT_EQ(buffer.InputData(Bytes(data), static_cast<uint32_t>(data.size())), fits ? MP_OK : MP_E_NO_ROOM);
+        if (!fits) break;
+        if (prefix) model += {static_cast<char>(data.size()), 0, 0, 0};
+        model += data;
+        break;
+      }
+      case 10:
+      case 11:
+      case 12:
+      case 13:
+      case 14: {
+        uint32_t used = below(60);
+        buffer.SetSplittedLen(used);
+        if (used <= model.size()) model.erase(0, used);
+        break;
+      }
+      case 15:
+      case 16: {
+        uint8_t* area = nullptr;
+        uint32_t size = 0;
+        buffer.GetWriteBufandSize(&area, &size);
+        ASSERT_EQ(size, room());
+        ASSERT_EQ(area != nullptr, size != 0);
+        std::string data = text(below(size + 1));
+        std::copy(data.begin(), data.end(), area);
+        ASSERT_EQ(buffer.SetWritedSize(static_cast<uint32_t>(data.size())), MP_OK);
+        ASSERT_EQ(buffer.SetWritedSize(capacity + 1), MP_E_NO_ROOM);
+        model += data;
+        break;
+      }
+      case 17:
+        prefix = below(2) * 4;
+        buffer.NeedAddDataLen(prefix != 0);
+        break;
+      case 18:
+        if (below(10) == 0) {
+          buffer.Reset();
+          model.clear();
+        }
+        break;
+      case 19:
+        if (below(10) != 0) break;
+        capacity = 50 + below(100);
+        ASSERT_EQ(buffer.UpdateBufLen(capacity), MP_OK);
+        if (model.size() > capacity) model.clear();
+        break;
+    }
+    ASSERT_EQ(buffer.GetAvailableBufSize(), room());
+    ASSERT_EQ(Unread(buffer), model) << "after operation " << i;
+  }
+}
+
+TEST(CycleBuf, ChunkOfNoLengthNeedsRoomForItsPrefix) {
+  CCycleBuf buffer(10);
+  buffer.NeedAddDataLen(1);
+  ASSERT_EQ(buffer.InputData(Bytes("123456"), 6), MP_OK);
+  EXPECT_EQ(buffer.InputData(Bytes(""), 0), MP_E_NO_ROOM);
+  EXPECT_EQ(buffer.InputData(nullptr, 1), MP_E_PARAMETER);
+  EXPECT_EQ(Unread(buffer), std::string("\6\0\0\0", 4) + "123456");
+}
+
+}  // namespace

@@ -1,0 +1,65 @@
+#include "zelvoctl/PortCall.h"
+
+#include <chrono>
+#include <thread>
+
+#include "ZelvoPlayer.h"
+#include "common/CallbackMark.h"
+#include "zelvoctl/PortToHandle.h"
+
+namespace {
+
+constinit std::array<std::recursive_mutex, kPortCount> g_csPort;
+// Calls that are ending the port's player.
+constinit std::array<std::atomic<int>, kPortCount> g_ending;
+
+}  // namespace
+
+PortCall::PortCall(int port, Reach reach) : port_(port) {
+  if (static_cast<unsigned>(port) >= kPortCount) return;
+  entered_ = Enter();
+  if (!entered_) {
+    Record().SetErrorCode(MP_E_ORDER);
+  } else if (Extend(reach)) {
+    player_ = g_cPortToHandle.PortToHandle(port);
+  }
+}
+
+PortCall::~PortCall() {
+  const auto index = static_cast<size_t>(port_);
+  if (ending_) --g_ending[index];
+  if (entered_) g_csPort[index].unlock();
+}
+
+bool PortCall::Enter() const {
+  using namespace std::chrono_literals;
+  constexpr int kPatience = 100;  // ms
+  const auto index = static_cast<size_t>(port_);
+  if (!InCallback()) {
+    g_csPort[index].lock();
+    return true;
+  }
+  for (int waited = 0; !g_csPort[index].try_lock(); ++waited) {
+    if (g_ending[index] || waited == kPatience) return false;
+    std::this_thread::sleep_for(1ms);
+  }
+  return true;
+}
+
+bool PortCall::Extend(Reach reach) {
+  if ((reach == Reach::kThreads && InCallback()) || (reach == Reach::kDecoder && InDecodeCallback())) {
+    Record().SetErrorCode(MP_E_ORDER);
+    return false;
+  }
+  if (reach == Reach::kThreads && !ending_) {
+    ++g_ending[static_cast<size_t>(port_)];
+    ending_ = true;
+  }
+  return true;
+}
+
+int PortCall::Result(uint32_t code) const {
+  if (code == MP_OK) return 1;
+  Record().SetErrorCode(code);
+  return 0;
+}
