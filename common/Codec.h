@@ -50,6 +50,15 @@ struct _VEK_VIDEO_INFORMATION_STRU {
 using POST_DECODE_CALLBACK = void (*)(int32_t result, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record, void* decoder,
                                       int32_t slot, void* user);
 
+// What the surveillance extensions of an SVAC stream say: given to its decoder with each frame, cleared.
+struct SVAC_SURVEILLANCE_INFO {
+  uint32_t count;  // entries of the lists, at most 15
+  uint32_t lists[4][16];
+  uint32_t fields[3];
+  uint32_t time[4];
+};
+static_assert(sizeof(SVAC_SURVEILLANCE_INFO) == 288);
+
 // What the codec libraries answer.
 enum VideoCodecResult : uint32_t {
   kCodecOk = 1,

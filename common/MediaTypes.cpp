@@ -1,5 +1,7 @@
 #include "common/MediaTypes.h"
 
+#include <cmath>
+
 namespace {
 
 struct StreamType {
@@ -7,14 +9,15 @@ struct StreamType {
   uint32_t stream_type;
 };
 
-// Where codecs share a stream_type, the first is the one that it stands for.
+// Where codecs share a stream_type, or a codec has several, the first holds.
 constexpr StreamType kStreamTypes[] = {
-    {kCodecPrivateH264, 0xB0}, {kCodecMpeg2, 0x02},       {kCodecMpeg4, 0x10},     {kCodecMjpeg, 0xB1},
-    {kCodecHevc, 0x24},        {kCodecSvac, 0x80},        {kCodecH264, 0x1B},      {kCodecG7221, 0x92},
-    {kCodecG722_1011, 0x92},   {kCodecG722_1012, 0x92},   {kCodecG722_1013, 0x92}, {kCodecMpegAudio, 0x03},
-    {kCodecAac, 0x0F},         {kCodecPcm7001, 0x9C},     {kCodecG711U, 0x91},     {kCodecG711A, 0x90},
-    {kCodecG726, 0x96},        {kCodecG726_7261, 0x96},   {kCodecG726_7262, 0x98}, {kCodec7231, 0x93},
-    {kCodec7290, 0x99},        {kCodecPrivateData, 0xBD},
+    {kCodecPrivateH264, 0xB0}, {kCodecMpeg2, 0x02},       {kCodecMpeg4, 0x10},       {kCodecMjpeg, 0xB1},
+    {kCodecHevc, 0x24},        {kCodecSvac, 0x80},        {kCodecH264, 0x1B},        {kCodecG7221, 0x92},
+    {kCodecG722_1011, 0x92},   {kCodecG722_1012, 0x92},   {kCodecG722_1013, 0x92},   {kCodecMpegAudio, 0x03},
+    {kCodecAac, 0x0F},         {kCodecPcm7001, 0x9C},     {kCodecG711U, 0x91},       {kCodecG711A, 0x90},
+    {kCodecG726, 0x96},        {kCodecG726_7261, 0x96},   {kCodecG726_7262, 0x98},   {kCodec7231, 0x93},
+    {kCodec7290, 0x99},        {kCodecPrivateData, 0xBD}, {kCodecPrivateData, 0xBF}, {kCodecHevc, 0xB2},
+    {kCodecMpegAudio, 0x04},   {kCodecPcm7001, 0x9D},
 };
 
 int DaysOfMonth(int month, int year) {
@@ -41,6 +44,10 @@ uint32_t CodecOfStreamType(uint32_t stream_type) {
     if (entry.stream_type == stream_type) return entry.codec;
   }
   return 0;
+}
+
+uint32_t MsPerFrame(float frame_rate) {
+  return std::isfinite(frame_rate) && frame_rate >= 0.0001f ? static_cast<uint32_t>(1000.0f / frame_rate) : 40;
 }
 
 bool IsLastDayOfMonth(const _ZR_SYSTEMTIME& time) {

@@ -44,6 +44,10 @@ enum MEDIA_CODEC_ID : uint32_t {
   kCodecPrivateData = 0xBDBF,
 };
 
+constexpr bool IsVideoCodec(uint32_t codec) {
+  return (codec >= kCodecPrivateH264 && codec <= kCodecSvac) || codec == kCodecH264;
+}
+
 enum MEDIA_FRAME_TYPE : uint32_t {
   kFrameI = 0x1001,
   kFrame1002 = 0x1002,
@@ -64,6 +68,9 @@ using _ZR_SYSTEMTIME = _MP_SYSTEM_TIME_;
 // Moves a calendar time on by ms (or back); an impossible date keeps its day, and only the time of day moves.
 void MakeGlobalTime(int64_t ms, _ZR_SYSTEMTIME* time);
 bool IsLastDayOfMonth(const _ZR_SYSTEMTIME& time);
+
+// How long a frame lasts, in ms; 40 for a rate that is none.
+uint32_t MsPerFrame(float frame_rate);
 
 // What a frame handed to the renderer is.
 enum RenderType : uint32_t { kRenderPrivate = 0, kRenderUyvy = 1, kRenderYv12 = 3, kRenderSurface = 10 };

@@ -105,6 +105,8 @@ struct ISource {
 // Cuts bytes into frames and pushes each with its record.
 struct ISplitter {
   virtual ~ISplitter() = default;
+  // The splitter of a file that it reads itself gets the path as data; *remaining says which frame: 0 the next
+  // one, else the number of a video frame, the first being 1.
   virtual uint32_t SplitData(uint8_t* data, uint32_t length, uint32_t* remaining) = 0;
   virtual uint32_t SetSkipType(_MP_SKIP_TYPE_ type, int on) = 0;
   virtual uint32_t ResetSplit() = 0;

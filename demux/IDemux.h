@@ -94,12 +94,12 @@ struct _IDMX_FRMAE_INFO {
   uint8_t* data;  // valid until the next call on the handle
   uint32_t length;
   uint32_t picture_count;
-  uint32_t time_stamp;     // in the container's unit
-  uint32_t maker_info;     // 1: the stream carries the maker's descriptors
-  uint32_t encryption;     // 0 clear, 2 ten rounds, others three; plus kIdmxNoKey
-  uint32_t codec;          // MEDIA_CODEC_ID
-  _IDMX_SYSTEMTIME time;   // of the device
-  union {                  // by kind
+  uint32_t time_stamp;    // in the container's unit
+  uint32_t maker_info;    // 1: the stream carries the maker's descriptors
+  uint32_t encryption;    // 0 clear, 2 ten rounds, others three; plus kIdmxNoKey
+  uint32_t codec;         // MEDIA_CODEC_ID
+  _IDMX_SYSTEMTIME time;  // of the device
+  union {                 // by kind
     _IDMX_VIDEO_INFO video;
     _IDMX_AUDIO_INFO audio;
     _IDMX_PRIVATE_INFO private_data;

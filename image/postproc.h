@@ -14,9 +14,23 @@ struct YUV_FRAME {
 // Levels from 0 to 1, 0.5 changes nothing. 0 and an untouched picture for others.
 uint32_t POSTPROC_AdustOneImageYV12(float brightness, float contrast, float hue, float saturation, int32_t samples,
                                     YUV_FRAME* planes);
+// The same with everything in one record.
+struct ADJ_PARAM {
+  int32_t samples;
+  YUV_FRAME planes;
+  float brightness;
+  float contrast;
+  float hue;
+  float saturation;
+};
+uint32_t ADJ_Process(ADJ_PARAM* param);
+
 // Doubles the height by linear interpolation. 0 and nothing written for a width that isn't a multiple of 16,
 // as with the next one.
 int POSTPROC_VerInterpolateYV12(const uint8_t* source, uint8_t* destination, int width, int output_height);
+// Doubles the height with a smoother filter, planes and strides given one by one.
+void ZoomYUV_VertDouble(const uint8_t* const* source, uint8_t* const* destination, int width, int lines,
+                        int source_stride, int destination_stride);
 // Halves width and height.
 int POSTPROC_QuarterDownSizeYV12(const uint8_t* source, uint8_t* destination, int width, int height);
 void POSTPROC_SharpenYV12(uint8_t* picture, int width, int height, int level);

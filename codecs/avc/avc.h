@@ -45,7 +45,7 @@ int32_t AVC_GetDecoderWatermark(void* decoder, int32_t unused, uint8_t** record)
 
 // Format of a stream from its sequence parameter set, a NAL unit without start code. Words of info.extension: 0 field
 // coding, 1 profile, 2 level, 3 log2 of the highest frame_num + 1, 4 reference frames, 5 to 8 crop left, right, top
-// and bottom in samples, 9 full range.
+// and bottom in samples, 9 full range, 10 how far pictures come out of order, plus 1 (0: not said).
 int32_t AVC_InterpretSPS(const uint8_t* data, uint32_t length, _VEK_VIDEO_INFORMATION_STRU* info);
 
 // Type of an access unit's picture: 0 I, 1 P, 2 B.

@@ -99,15 +99,44 @@ uint32_t read_sps(zelvo::BitReader& reader, AVCDEC_SPS& sps, PictureSize& size) 
   return kCodecOk;
 }
 
-// video_full_range_flag, which most streams leave out.
-bool read_full_range(zelvo::BitReader& reader) {
+void skip_hrd(zelvo::BitReader& reader) {
+  const uint32_t count = reader.ReadUe();
+  reader.Skip(8);
+  for (uint32_t i = 0; i <= count && reader.Ok(); ++i) {
+    reader.ReadUe();
+    reader.ReadUe();
+    reader.Skip(1);
+  }
+  reader.Skip(20);
+}
+
+// The VUI: video_full_range_flag, and max_num_reorder_frames + 1, 0 when it isn't there.
+void read_vui(zelvo::BitReader& reader, uint32_t& full_range, uint32_t& reorder) {
   constexpr uint32_t kExtendedSar = 255;
-  if (!reader.Flag()) return false;                                      // no VUI
+  if (!reader.Flag()) return;
   if (reader.Flag() && reader.Read(8) == kExtendedSar) reader.Skip(32);  // aspect ratio
   if (reader.Flag()) reader.Skip(1);                                     // overscan
-  if (!reader.Flag()) return false;                                      // video signal type
-  reader.Skip(3);                                                        // video_format
-  return reader.Flag();
+  if (reader.Flag()) {                                                   // video signal type
+    reader.Skip(3);                                                      // video_format
+    full_range = reader.Flag();
+    if (reader.Flag()) reader.Skip(24);  // colours
+  }
+  if (reader.Flag()) {  // chroma location
+    reader.ReadUe();
+    reader.ReadUe();
+  }
+  if (reader.Flag()) reader.Skip(65);  // timing
+  const bool nal_hrd = reader.Flag();
+  if (nal_hrd) skip_hrd(reader);
+  const bool vcl_hrd = reader.Flag();
+  if (vcl_hrd) skip_hrd(reader);
+  if (nal_hrd || vcl_hrd) reader.Skip(1);
+  reader.Skip(1);  // pic_struct_present_flag
+  if (!reader.Flag()) return;
+  reader.Skip(1);
+  for (int i = 0; i < 4; ++i) reader.ReadUe();
+  const uint32_t frames = reader.ReadUe();
+  if (reader.Ok() && frames <= kAvcMaxRefs) reorder = frames + 1;
 }
 
 bool read_pps(zelvo::BitReader& reader, uint64_t total_bits, AVCDEC_PPS& pps) {
@@ -205,6 +234,7 @@ int32_t AVCDEC_interpret_sps(const uint8_t* data, uint32_t length, _VEK_VIDEO_IN
 
   uint32_t* word = info->extension;
   word[9] = 0;
+  word[10] = 0;
   AVCDEC_SPS sps = {};
   PictureSize picture;
   const uint32_t result = read_sps(reader, sps, picture);
@@ -222,6 +252,6 @@ int32_t AVCDEC_interpret_sps(const uint8_t* data, uint32_t length, _VEK_VIDEO_IN
   word[7] = row_unit * sps.frame_crop_top_offset;
   word[8] = row_unit * sps.frame_crop_bottom_offset;
   if (sps.frame_crop_left_offset != 0) return static_cast<int32_t>(kCodecUnsupported);
-  word[9] = read_full_range(reader);
+  read_vui(reader, word[9], word[10]);
   return kCodecOk;
 }

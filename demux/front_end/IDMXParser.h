@@ -9,7 +9,7 @@
 #include "demux/payload/MakerDescriptors.h"
 #include "demux/payload/VideoCodecInfo.h"
 
-// What the parsers of all formats share: the application's key, the frame in the making, the device's clock.
+// What the parsers of all formats share: the application's key, and the frame in the making.
 class CIDMXParser : public IDMXBaseInterface {
  public:
   ~CIDMXParser() override;
@@ -18,24 +18,30 @@ class CIDMXParser : public IDMXBaseInterface {
  protected:
   static constexpr uint32_t kKeyBytes = 16;
   static constexpr float kUsualRate = 25;
+  static constexpr uint32_t kAudioDuration = 40;
+  enum VideoFlags : uint32_t { kWithSmartTime = 2, kSmartStream = 4 };
 
   // Null without a key.
   const uint8_t* Key() const { return key_ ? key_->data() : nullptr; }
   bool IsLocked(uint32_t encryption) const { return encryption != 0 && !key_; }
 
-  // The calendar time starts anew with every key frame and runs with the stream's time in between.
-  void SetDeviceTime(const _ZR_SYSTEMTIME& time);
-  void AdvanceDeviceTime(int32_t ms);
-
-  // What the stream's own description says of a video frame.
+  // What the stream's own description says of a frame.
   static void DescribeVideo(const MPEG2_ES_INFO& stream, _IDMX_VIDEO_INFO* video);
+  static void DescribeAudio(const MPEG2_ES_INFO& stream, _IDMX_AUDIO_INFO* audio);
+  // Streams that name no rate, or one that none has, play at the usual one.
+  static float UsableRate(float rate);
   static uint32_t FrameInterval(float rate);
   // Reads the frame's headers; a frame type that can't be told is kIdmxUnreadable.
   static uint32_t ReadCodecInfo(uint32_t codec, std::span<const uint8_t> frame, VIDEO_CODEC_INFO* info);
 
+  // The running time that some streams want beside their stamps: it begins a minute before the first frame's
+  // time, given in relative ms, and grows by each frame's interval.
+  uint32_t TakeSmartTime(int64_t relative_time, uint32_t frame_interval);
+  void RestartSmartTime() { smart_time_.reset(); }
+
   zelvo::FrameBuffer frame_;
-  _IDMX_SYSTEMTIME device_time_{};
 
  private:
+  std::optional<uint32_t> smart_time_;
   std::optional<std::array<uint8_t, kKeyBytes>> key_;
 };

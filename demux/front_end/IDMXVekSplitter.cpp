@@ -10,7 +10,9 @@
 
 namespace {
 
-bool IsVideo(uint32_t codec) { return (codec >= kCodecPrivateH264 && codec <= kCodecMjpeg) || codec == kCodecH264; }
+bool IsVideo(uint32_t codec) {
+  return (codec >= kCodecPrivateH264 && codec <= kCodecMjpeg) || codec == kCodecH264;
+}
 
 bool IsAudio(uint32_t codec) {
   switch (codec) {
@@ -63,8 +65,8 @@ uint32_t CIDMXVekSplitter::InputData(uint8_t* data, uint32_t length, uint32_t* r
     }
   }
   for (;;) {
-    VEK_DEMUX_PROCESS_PARAM param{.data = data + length - *remaining, .length = *remaining, .remaining = 0,
-                                  .output = nullptr};
+    VEK_DEMUX_PROCESS_PARAM param{
+        .data = data + length - *remaining, .length = *remaining, .remaining = 0, .output = nullptr};
     VEKDemux_Process(&param, demux_);
     if (param.remaining == *remaining) return kIdmxMoreData;
     *remaining = param.remaining;
@@ -122,65 +124,30 @@ uint32_t CIDMXVekSplitter::ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload) {
   video_time_ = payload.time;
 
   if (private_profile) {
-    switch (GatherGroup(stream.extra_pictures)) {
-      case Group::kComplete:
-        break;
-      case Group::kHeld:
-      case Group::kDropped:
-        return 0;
-      case Group::kDamaged:
-        return kIdmxRefused;
-    }
+    const zelvo::PictureGroup::Result result_of_group = GatherGroup(stream.extra_pictures);
+    if (result_of_group == zelvo::PictureGroup::Result::kDamaged) return kIdmxRefused;
+    if (result_of_group != zelvo::PictureGroup::Result::kComplete) return 0;
   }
-  if (video.frame_type == kFrameI) {
-    SetDeviceTime(payload.device->time);
-  } else {
-    AdvanceDeviceTime(static_cast<int32_t>(video_time_ - last_video_time_));
-  }
-  last_video_time_ = video_time_;
+  if (video.frame_type == kFrameI) clock_.Set(payload.device->time, video_time_);
   Finish(kIdmxVideo, frame_.Bytes());
   return 0;
 }
 
-// Holds a P picture until the B pictures that its group announces are there.
-CIDMXVekSplitter::Group CIDMXVekSplitter::GatherGroup(uint32_t extra_pictures) {
-  constexpr uint32_t kMaxExtra = 2;
-  BLOCK_HEADER block;
-  auto picture = frame_.Bytes();
-  if (!ReadBlockHeader(picture, &block) || block.length > picture.size() - BLOCK_HEADER::kSize) {
-    DropHeld();
-    return Group::kDamaged;
-  }
+// A frame of several pictures is where its first one was.
+zelvo::PictureGroup::Result CIDMXVekSplitter::GatherGroup(uint32_t extra_pictures) {
   _IDMX_VIDEO_INFO& video = out_.video;
-  if (video.frame_type != kFrameB) {
-    DropHeld();
-    if (video.frame_type != kFrameP || extra_pictures == 0 || extra_pictures > kMaxExtra) return Group::kComplete;
-    held_video_ = video;
-    held_time_ = video_time_;
-  } else if (held_count_ == 0 || extra_pictures > kMaxExtra) {
-    DropHeld();
-    return Group::kDropped;
+  const zelvo::PictureGroup::Result result = group_.Add(&frame_, extra_pictures, &video);
+  if (result == zelvo::PictureGroup::Result::kHeld && group_.IsOpened()) {
+    group_video_ = video;
+    group_time_ = video_time_;
   }
-  if (!held_.Append(picture)) {
-    DropHeld();
-    return Group::kDropped;
+  if (result == zelvo::PictureGroup::Result::kComplete && video.extra_pictures > 0) {
+    group_video_.frame_type = video.frame_type;
+    group_video_.extra_pictures = video.extra_pictures;
+    video = group_video_;
+    video_time_ = group_time_;
   }
-  ++held_count_;
-  if (held_count_ <= extra_pictures) return Group::kHeld;
-
-  // The frame is where its first picture was.
-  frame_.Swap(held_);
-  video = held_video_;
-  video.frame_type = held_count_ == 2 ? kFrameOneB : kFrameTwoB;
-  video.extra_pictures = static_cast<uint16_t>(held_count_ - 1);
-  video_time_ = held_time_;
-  DropHeld();
-  return Group::kComplete;
-}
-
-void CIDMXVekSplitter::DropHeld() {
-  held_.Clear();
-  held_count_ = 0;
+  return result;
 }
 
 uint32_t CIDMXVekSplitter::ProcessAudio(const _VEK_DEMUX_OUTPUT_& payload) {
@@ -194,15 +161,9 @@ uint32_t CIDMXVekSplitter::ProcessAudio(const _VEK_DEMUX_OUTPUT_& payload) {
     zelvo::DecryptBytes(frame_.Bytes(), Key(), zelvo::EncryptionRounds(out_.encryption));
   }
   if (!first_audio_time_) first_audio_time_ = payload.time;
-  const MPEG2_ES_INFO& stream = *payload.stream;
-  out_.audio = {.reserved = 0,
-                .channels = static_cast<uint16_t>(stream.channels),
-                .bits_per_sample = static_cast<uint16_t>(stream.bits_per_sample),
-                .sample_rate = stream.sample_rate,
-                .bit_rate = stream.bit_rate,
-                .duration = 40,
-                .reserved2 = 0,
-                .relative_time = payload.time - *first_audio_time_};
+  DescribeAudio(*payload.stream, &out_.audio);
+  out_.audio.duration = kAudioDuration;
+  out_.audio.relative_time = payload.time - *first_audio_time_;
   Finish(kIdmxAudio, frame_.Bytes());
   return 0;
 }
@@ -221,8 +182,8 @@ uint32_t CIDMXVekSplitter::ProcessPrivate(const _VEK_DEMUX_OUTPUT_& payload) {
     if (!type) return 0;
     constexpr uint32_t kFirstIntelligent = 3;
     if (*type < kFirstIntelligent || *type > kPrivateMotionStatistics) return kIdmxRefused;
-    uint32_t result = zelvo::ReadPrivateFrame(zelvo::PrivateHeader::kMpeg2, *type, block, nullptr, false,
-                                              &out_.private_data, &data);
+    uint32_t result =
+        zelvo::ReadPrivateFrame(zelvo::PrivateHeader::kMpeg2, *type, block, nullptr, false, &out_.private_data, &data);
     if (result != 0) return result;
   }
   if (!first_video_time_) first_video_time_ = payload.time;
@@ -250,12 +211,12 @@ uint32_t CIDMXVekSplitter::OutputData(_IDMX_FRMAE_INFO* frame) {
   frame->picture_count = out_.kind == kIdmxVideo ? out_.video.extra_pictures + 1u : 1;
   frame->maker_info = 1;
   frame->time_stamp = video_time_;
-  frame->time = device_time_;
+  frame->time = clock_.At(video_time_);
   return 0;
 }
 
 uint32_t CIDMXVekSplitter::ResetSplit() {
-  DropHeld();
+  group_.Drop();
   frame_.Clear();
   finished_ = false;
   started_ = without_video_;
@@ -272,7 +233,7 @@ uint32_t CIDMXVekSplitter::DestroyHandle() {
   demux_ = nullptr;
   memory_.reset();
   frame_.Free();
-  held_.Free();
+  group_.Free();
   finished_ = false;
   return 0;
 }

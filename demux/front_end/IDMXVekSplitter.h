@@ -3,7 +3,9 @@
 #include <memory>
 #include <optional>
 
+#include "demux/front_end/DeviceClock.h"
 #include "demux/front_end/IDMXParser.h"
+#include "demux/front_end/PictureGroup.h"
 #include "demux/vek_demux/VekDemux.h"
 
 // Frames of the own stream format. Every block is a frame, but the pictures of a group of the private H.264
@@ -25,9 +27,7 @@ class CIDMXVekSplitter : public CIDMXParser {
   uint32_t ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload);
   uint32_t ProcessAudio(const _VEK_DEMUX_OUTPUT_& payload);
   uint32_t ProcessPrivate(const _VEK_DEMUX_OUTPUT_& payload);
-  enum class Group { kComplete, kHeld, kDropped, kDamaged };
-  Group GatherGroup(uint32_t extra_pictures);
-  void DropHeld();
+  zelvo::PictureGroup::Result GatherGroup(uint32_t extra_pictures);
   void Finish(IdmxKind kind, std::span<uint8_t> data);
 
   std::unique_ptr<uint8_t[]> memory_;
@@ -39,14 +39,13 @@ class CIDMXVekSplitter : public CIDMXParser {
   std::span<uint8_t> out_data_;
   bool finished_ = false;
 
-  zelvo::FrameBuffer held_;  // pictures of an unfinished group
-  uint32_t held_count_ = 0;
-  _IDMX_VIDEO_INFO held_video_{};  // of the first of them
-  uint32_t held_time_ = 0;
+  zelvo::PictureGroup group_;
+  _IDMX_VIDEO_INFO group_video_{};  // of its first picture
+  uint32_t group_time_ = 0;
+  zelvo::DeviceClock clock_;
 
   std::optional<uint32_t> first_video_time_;
   std::optional<uint32_t> first_frame_number_;
   std::optional<uint32_t> first_audio_time_;
   uint32_t video_time_ = 0;
-  uint32_t last_video_time_ = 0;
 };

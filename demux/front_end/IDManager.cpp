@@ -2,6 +2,7 @@
 #include <new>
 
 #include "demux/IDemux.h"
+#include "demux/front_end/IDMXMPEG2Splitter.h"
 #include "demux/front_end/IDMXVekSplitter.h"
 
 namespace {
@@ -15,6 +16,9 @@ std::unique_ptr<IDMXBaseInterface> CreateParser(uint32_t system_format) {
   switch (system_format) {
     case kFormatOwn:
       return std::unique_ptr<IDMXBaseInterface>(new (std::nothrow) CIDMXVekSplitter);
+    case kFormatProgramStream:
+    case kFormatTransportStream:
+      return std::unique_ptr<IDMXBaseInterface>(new (std::nothrow) CIDMXMPEG2Splitter);
     default:
       return nullptr;
   }
@@ -22,7 +26,9 @@ std::unique_ptr<IDMXBaseInterface> CreateParser(uint32_t system_format) {
 
 }  // namespace
 
-uint32_t IDMX_GetSDKVersion() { return 0x01010100; }
+uint32_t IDMX_GetSDKVersion() {
+  return 0x01010100;
+}
 
 void* IDMX_CreateHandle(const IDMX_PARAM* param) {
   if (!param) return nullptr;

@@ -37,6 +37,8 @@ class StampClock {
 };
 
 // Rounds down also before 0, so that time runs evenly through it.
-constexpr int64_t FloorDivide(int64_t value, int64_t by) { return value / by - (value % by < 0 ? 1 : 0); }
+constexpr int64_t FloorDivide(int64_t value, int64_t by) {
+  return value / by - (value % by < 0 ? 1 : 0);
+}
 
 }  // namespace zelvo

@@ -34,6 +34,7 @@ struct Program {
   uint32_t system_clock;
   uint32_t frame_number;  // from the pack headers
   bool numbered;
+  bool has_video;
   std::span<Stream> streams;
   MPEG2_PROGRAM_INFO info;
 };
@@ -60,12 +61,17 @@ PesHeader mpeg2_parse_pes_header(const Context& context, Program& program, Strea
 // Reads the descriptors of a program (no stream) or of one of its streams; false when one runs out of the area.
 bool mpeg2_parse_descriptor_area(std::span<const uint8_t> area, Program& program, Stream* stream);
 
+// After a map has been read.
+void mpeg2_note_video(Program& program);
+
 void mpeg2_output_payload(Context& context, Program& program, Stream& stream, Bytes payload);
 
 // Both return the call's result.
 uint32_t mpeg2_parse_program_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param);
 uint32_t mpeg2_parse_transport_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param);
 
-constexpr bool IsVideoId(uint32_t stream_id) { return stream_id >= 0xE0 && stream_id <= 0xEF; }
+constexpr bool IsVideoId(uint32_t stream_id) {
+  return stream_id >= 0xE0 && stream_id <= 0xEF;
+}
 
 }  // namespace zelvo::mpeg2

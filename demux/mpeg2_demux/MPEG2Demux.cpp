@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "common/ByteReader.h"
+#include "common/MediaTypes.h"
 #include "demux/mpeg2_demux/Context.h"
 
 namespace zelvo::mpeg2 {
@@ -59,6 +60,12 @@ bool mpeg2_parse_descriptor_area(std::span<const uint8_t> area, Program& program
   return area.empty();
 }
 
+void mpeg2_note_video(Program& program) {
+  program.has_video = std::any_of(program.streams.begin(), program.streams.end(), [](const Stream& stream) {
+    return IsVideoCodec(CodecOfStreamType(stream.stream_type));
+  });
+}
+
 void mpeg2_output_payload(Context& context, Program& program, Stream& stream, Bytes payload) {
   bool unnamed = stream.stream_type == 0 && (stream.stream_id == 0xBD || stream.stream_id == 0xBF);
   context.output = {.stream_key = static_cast<uint32_t>((&program - context.programs.data()) << 16 |
@@ -70,6 +77,7 @@ void mpeg2_output_payload(Context& context, Program& program, Stream& stream, By
                     .dts = stream.dts,
                     .data = payload.data(),
                     .length = static_cast<uint32_t>(payload.size()),
+                    .has_video = program.has_video,
                     .maker = nullptr};
   if (program.info.maker.present) {
     if (IsVideoId(stream.stream_id)) stream.info.frame_number = program.frame_number;
@@ -115,7 +123,9 @@ size_t MemorySize(const MPEG2_DEMUX_PARAM& param) {
 
 }  // namespace
 
-uint32_t MPEG2Demux_GetSDKVerision() { return 0x5E651102; }
+uint32_t MPEG2Demux_GetSDKVerision() {
+  return 0x5E651102;
+}
 
 uint32_t MPEG2Demux_GetMemSize(MPEG2_DEMUX_PARAM* param) {
   if (!param || !IsValid(*param)) return kParameter;
@@ -141,7 +151,8 @@ uint32_t MPEG2Demux_Create(const MPEG2_DEMUX_PARAM* param, void** handle) {
   context->callback = param->callback;
   context->user = param->user;
   context->programs = {first_program, programs};
-  for (uint32_t i = 0; i < programs; ++i) first_program[i].streams = {first_stream + i * param->streams, param->streams};
+  for (uint32_t i = 0; i < programs; ++i)
+    first_program[i].streams = {first_stream + i * param->streams, param->streams};
   *handle = context;
   return 0;
 }

@@ -39,6 +39,7 @@ struct _MPEG2_DEMUX_OUTPUT_ {
   uint32_t dts;
   uint8_t* data;
   uint32_t length;
+  bool has_video;                 // the program's map names a video stream
   const MPEG2_MAKER_PART* maker;  // null without the maker's descriptors
 };
 

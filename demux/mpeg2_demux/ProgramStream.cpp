@@ -92,6 +92,7 @@ Parsed mpeg2_parse_map(Program& program, Bytes data) {
     stream->stream_type = type;
     if (!mpeg2_parse_descriptor_area(descriptors, program, stream)) return {Fault::kDamaged};
   }
+  mpeg2_note_video(program);
   return packet;
 }
 

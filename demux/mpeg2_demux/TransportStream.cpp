@@ -50,7 +50,7 @@ void mpeg2_parse_program_map_section(Program& program, Bytes data) {
   auto descriptors = in.Take(in.U16Be() & 0xFFF);
   if (!in.Ok() || section != 0 || !mpeg2_parse_descriptor_area(descriptors, program, nullptr)) return;
   for (Stream& stream : program.streams) {
-    if (in.Left() < 5) return;
+    if (in.Left() < 5) break;
     uint32_t type = in.U8();
     uint32_t pid = in.U16Be() & 0x1FFF;
     descriptors = in.Take(in.U16Be() & 0xFFF);
@@ -59,6 +59,7 @@ void mpeg2_parse_program_map_section(Program& program, Bytes data) {
     stream.pid = pid;
     mpeg2_parse_descriptor_area(descriptors, program, &stream);
   }
+  mpeg2_note_video(program);
 }
 
 // The beginning of a PES packet. Where its header is damaged nothing is handed out.

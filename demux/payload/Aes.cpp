@@ -8,7 +8,9 @@
 
 namespace {
 
-constexpr uint8_t Double(uint8_t x) { return static_cast<uint8_t>(x << 1 ^ (x & 0x80 ? 0x1B : 0)); }
+constexpr uint8_t Double(uint8_t x) {
+  return static_cast<uint8_t>(x << 1 ^ (x & 0x80 ? 0x1B : 0));
+}
 
 constexpr uint8_t Multiply(uint8_t a, uint8_t b) {
   uint8_t product = 0;
@@ -49,7 +51,9 @@ constexpr Tables MakeTables() {
 
 constexpr Tables kTables = MakeTables();
 
-uint8_t Byte(uint32_t word, unsigned row) { return static_cast<uint8_t>(word >> (24 - 8 * row)); }
+uint8_t Byte(uint32_t word, unsigned row) {
+  return static_cast<uint8_t>(word >> (24 - 8 * row));
+}
 
 uint32_t SubWord(uint32_t word) {
   uint32_t out = 0;

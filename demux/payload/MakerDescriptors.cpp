@@ -7,7 +7,9 @@ namespace zelvo {
 
 namespace {
 
-uint16_t Pair(std::span<const uint8_t> d, size_t at) { return static_cast<uint16_t>(d[at] << 8 | d[at + 1]); }
+uint16_t Pair(std::span<const uint8_t> d, size_t at) {
+  return static_cast<uint16_t>(d[at] << 8 | d[at + 1]);
+}
 
 // 22 bits of a rate in three bytes.
 uint32_t Rate(std::span<const uint8_t> d, size_t at) {

@@ -125,7 +125,9 @@ uint32_t DecryptVideo(uint32_t codec, std::span<uint8_t> frame, const uint8_t* k
   }
 }
 
-void DecryptBytes(std::span<uint8_t> data, const uint8_t* key, uint32_t rounds) { Cipher(key, rounds).Decrypt(data); }
+void DecryptBytes(std::span<uint8_t> data, const uint8_t* key, uint32_t rounds) {
+  Cipher(key, rounds).Decrypt(data);
+}
 
 uint32_t Crc32Mpeg2(std::span<const uint8_t> data) {
   uint32_t crc = 0xFFFFFFFF;

@@ -8,7 +8,9 @@
 namespace zelvo {
 
 // Ten rounds for encryption type 2, three for every other.
-constexpr uint32_t EncryptionRounds(uint32_t encryption_type) { return encryption_type == 2 ? 10 : 3; }
+constexpr uint32_t EncryptionRounds(uint32_t encryption_type) {
+  return encryption_type == 2 ? 10 : 3;
+}
 
 // Whose start codes divide an H.264 frame.
 enum class StartCodes { kFourBytes, kAny };

@@ -70,9 +70,8 @@ struct HeaderFields {
 
 // The value's halves lie three bytes apart behind the sub-type.
 HeaderFields ReadHeader(PrivateHeader header, uint32_t type, std::span<const uint8_t> frame) {
-  constexpr uint32_t kMotionPosition = 9;
   ByteReader in(frame);
-  if (header == PrivateHeader::kMpeg2 || type == kMotionPosition) in.Skip(4);
+  if (header == PrivateHeader::kMpeg2 || type == kPrivateMotionPosition) in.Skip(4);
   uint32_t sub_type = in.U16Be();
   in.Skip(1);
   uint32_t high = in.U16Be();

@@ -12,7 +12,13 @@ enum PrivateKind : uint32_t {
   kPrivateWatermark = 2,
   kPrivateMotionStatistics = 6,
   kPrivatePositionText = 7,
+  kPrivateMotionPosition = 9,
   kPrivateDevice = 11,
+  kPrivateAutome = 16,
+  kPrivateUav = 17,
+  kPrivateThermal = 0x101,
+  kPrivateThermalExtended = 0x102,
+  kPrivateThermalRaw = 0x103,
 };
 
 namespace zelvo {

@@ -238,7 +238,8 @@ bool ReadMpeg4Layer(Bytes unit, VIDEO_CODEC_INFO* info) {
   if (!bits.Ok() || width < 32 || height < 32) return false;
   SetSize(width, height, info);
   info->interlaced = 0;
-  if (increment > 0 && resolution > 0) info->frame_rate = static_cast<float>(resolution) / static_cast<float>(increment);
+  if (increment > 0 && resolution > 0)
+    info->frame_rate = static_cast<float>(resolution) / static_cast<float>(increment);
   return true;
 }
 

@@ -94,7 +94,9 @@ uint32_t vek_parse_head(Context& context, const uint8_t* data) {
   return 0;
 }
 
-bool IsGroupType(uint32_t type) { return (type >= 0x1001 && type <= 0x1007) || type == 0x2001 || type == 0x3001; }
+bool IsGroupType(uint32_t type) {
+  return (type >= 0x1001 && type <= 0x1007) || type == 0x2001 || type == 0x3001;
+}
 
 // What was found at a position: so many bytes of a unit, or why there is none.
 enum class Unit { kTaken, kIncomplete, kDamaged };

@@ -7,7 +7,9 @@ using zelvo::ByteReader;
 namespace {
 
 // Counts are stored plus 0x1000; a smaller value is the count 0.
-uint32_t Count(uint32_t stored) { return stored < 0x1000 ? 0 : stored - 0x1000; }
+uint32_t Count(uint32_t stored) {
+  return stored < 0x1000 ? 0 : stored - 0x1000;
+}
 
 }  // namespace
 

@@ -76,4 +76,6 @@ VekSize vek_parse_video_resolution(uint32_t code, uint32_t video_standard);
 _ZR_SYSTEMTIME VekUnpackTime(uint32_t packed);
 
 // A group's time in milliseconds; in 32 bits the product would wrap after 18 hours.
-constexpr uint32_t VekMilliseconds(uint64_t time) { return static_cast<uint32_t>(time * 1000 / 64); }
+constexpr uint32_t VekMilliseconds(uint64_t time) {
+  return static_cast<uint32_t>(time * 1000 / 64);
+}

@@ -1,6 +1,7 @@
 #include "src/ToolModule/CycleBuf.h"
 
 #include <new>
+#include <utility>
 
 #include "ZelvoPlayer.h"
 #include "common/ByteReader.h"
@@ -38,17 +39,38 @@ uint32_t CCycleBuf::GetAvailableBufSize() {
   return FreeSize();
 }
 
-void CCycleBuf::MoveToFront() {
+bool CCycleBuf::MoveToFront() {
+  if (borrowed_) {
+    auto block = NewBlock(capacity_);
+    if (!block) return false;
+    MoveTo(std::move(block), capacity_);
+    return true;
+  }
   ZR_MemMove(block_.get(), block_.get() + read_, write_ - read_);
   write_ -= read_;
   read_ = 0;
+  return true;
+}
+
+void CCycleBuf::MoveTo(ZR_AlignedPtr<uint8_t> block, uint32_t capacity) {
+  uint32_t unread = write_ - read_;
+  if (unread > capacity) {
+    unread = 0;
+    emptied_ = true;
+  }
+  ZR_MemoryCopy(block.get(), block_.get() + read_, unread);
+  read_ = 0;
+  write_ = unread;
+  block_.swap(block);
+  capacity_ = capacity;
+  if (borrowed_ && !borrowed_block_) borrowed_block_ = std::move(block);
 }
 
 uint32_t CCycleBuf::InputData(const uint8_t* data, uint32_t length) {
   CMPLock lock(mutex_);
   if (!data) return MP_E_PARAMETER;
   if (uint64_t{prefix_size_} + length > capacity_ - (write_ - read_)) return MP_E_NO_ROOM;
-  if (uint64_t{write_} + prefix_size_ + length > capacity_) MoveToFront();
+  if (uint64_t{write_} + prefix_size_ + length > capacity_ && !MoveToFront()) return MP_E_NO_ROOM;
   if (prefix_size_) {
     zelvo::ByteWriter({block_.get() + write_, prefix_size_}).U32Le(length);
     write_ += prefix_size_;
@@ -70,9 +92,25 @@ void CCycleBuf::SetSplittedLen(uint32_t size) {
   if (size <= write_ - read_) read_ += size;
 }
 
+void CCycleBuf::Borrow(uint8_t** data, uint32_t* length) {
+  CMPLock lock(mutex_);
+  GetData(data, length);
+  borrowed_ = true;
+  emptied_ = false;
+}
+
+bool CCycleBuf::GiveBack(uint32_t used) {
+  CMPLock lock(mutex_);
+  borrowed_ = false;
+  borrowed_block_.reset();
+  if (!emptied_) SetSplittedLen(used);
+  return !emptied_;
+}
+
 void CCycleBuf::Reset() {
   CMPLock lock(mutex_);
-  read_ = write_ = 0;
+  read_ = write_;  // new data goes behind what may be borrowed
+  emptied_ = true;
 }
 
 void CCycleBuf::GetWriteBufandSize(uint8_t** area, uint32_t* size) {
@@ -81,7 +119,10 @@ void CCycleBuf::GetWriteBufandSize(uint8_t** area, uint32_t* size) {
   *size = FreeSize();
   *area = nullptr;
   if (*size == 0) return;
-  if (read_ != 0) MoveToFront();
+  if (read_ != 0 && !MoveToFront()) {
+    *size = 0;
+    return;
+  }
   *area = block_.get() + write_;
 }
 
@@ -97,12 +138,6 @@ uint32_t CCycleBuf::UpdateBufLen(uint32_t capacity) {
   if (capacity == capacity_) return MP_OK;
   auto block = NewBlock(capacity);
   if (!block) return MP_E_NO_MEMORY;
-  uint32_t unread = write_ - read_;
-  if (unread > capacity) unread = 0;
-  ZR_MemoryCopy(block.get(), block_.get() + read_, unread);
-  read_ = 0;
-  write_ = unread;
-  block_ = std::move(block);
-  capacity_ = capacity;
+  MoveTo(std::move(block), capacity);
   return MP_OK;
 }

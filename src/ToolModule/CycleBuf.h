@@ -28,6 +28,12 @@ class CCycleBuf {
   void GetRemainBufandSize(uint8_t** data, uint32_t* length) { GetData(data, length); }
   // The first size bytes of the data are used up.
   void SetSplittedLen(uint32_t size);
+
+  // For one reader that parses without a lock: the unread data stays where it is, whatever others do to the
+  // buffer, until it is given back with the number of bytes that were used. False when the buffer was emptied
+  // meanwhile.
+  void Borrow(uint8_t** data, uint32_t* length);
+  bool GiveBack(uint32_t used);
   void Reset();
 
   // A direct write: fill up to *size bytes of *area, then say how many.
@@ -39,9 +45,13 @@ class CCycleBuf {
 
  private:
   uint32_t FreeSize() const;
-  void MoveToFront();
+  bool MoveToFront();
+  void MoveTo(ZR_AlignedPtr<uint8_t> block, uint32_t capacity);
 
   ZR_AlignedPtr<uint8_t> block_;
+  ZR_AlignedPtr<uint8_t> borrowed_block_;  // when it was replaced under the reader
+  bool borrowed_ = false;
+  bool emptied_ = false;
   uint32_t capacity_ = 0;
   uint32_t read_ = 0;
   uint32_t write_ = 0;

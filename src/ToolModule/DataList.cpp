@@ -40,7 +40,11 @@ void DATA_NODE::SetSurface(uint8_t* surface) {
 bool DATA_NODE::SetFrame(const RENDER_PARA& description) {
   uint32_t length = description.watermark_present == 1 ? description.watermark_length : 0;
   if (length && !ReserveWatermark(length)) return false;
-  if (description.watermark) ZR_MemoryCopy(watermark, description.watermark, length);
+  if (description.watermark) {
+    ZR_MemoryCopy(watermark, description.watermark, length);
+  } else {
+    ZR_ZeroMemory(watermark, length);
+  }
   watermark_length = length;
   frame = description;
   frame.watermark = length ? watermark : nullptr;

@@ -1,0 +1,91 @@
+#include "ZR_VDecode/HEVCDecoder.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+#include <vector>
+
+#include "common/StartCode.h"
+
+namespace {
+
+enum NalType : uint32_t { kSequenceSet = 33, kPictureSet = 34 };
+
+// Samples of 16 bits become samples of 8, in the same place.
+void Narrow(uint8_t* plane, size_t samples, uint32_t excess_bits) {
+  const uint32_t half = (1u << excess_bits) >> 1;
+  for (size_t i = 0; i < samples; ++i) {
+    uint16_t sample;
+    std::memcpy(&sample, plane + 2 * i, sizeof(sample));
+    plane[i] = static_cast<uint8_t>(std::min((sample + half) >> excess_bits, 255u));
+  }
+}
+
+}  // namespace
+
+int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) {
+  if (!data || length < 5 || !info) return kVdecParameter;
+  const std::span<const uint8_t> all(data, length);
+  bool sequence = false;
+  bool picture = false;
+  for (size_t at = zelvo::FindStartCode(all); at + 3 < all.size() && !(sequence && picture);) {
+    const size_t next = zelvo::FindStartCode(all, at + 3);
+    const uint32_t type = all[at + 3] >> 1 & 63;
+    if ((type == kSequenceSet && !sequence) || (type == kPictureSet && !picture)) {
+      // The library removes the emulation prevention bytes in place.
+      std::vector<uint8_t> set(all.begin() + static_cast<ptrdiff_t>(at + 3),
+                               all.begin() + static_cast<ptrdiff_t>(next));
+      uint32_t word[10] = {};
+      _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
+      const auto interpret = type == kSequenceSet ? hevc_.interpret_sps : hevc_.interpret_pps;
+      if (interpret(set.data(), static_cast<uint32_t>(set.size()), &format) != int32_t{kCodecOk}) return kVdecCodec;
+      if (type == kSequenceSet) {
+        sequence = true;
+        const uint32_t bit_depth = word[0] > 8 ? word[0] : word[3] ? 10 : 8;
+        known_ = {format.width, format.height, word[2], bit_depth, word[4], known_.thread_type};
+        crop_ = {word[5], word[6], word[7], word[8]};
+      } else {
+        picture = true;
+        known_.thread_type = word[1];
+      }
+    }
+    at = next;
+  }
+  *info = {known_.width, known_.height, known_.bit_depth > 8, 0};
+  return decoder_ && known_ != made_ ? 1 : 0;
+}
+
+int32_t ROZAR265Udiruvu::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t threads, ZR_VDEC_CALLBACK callback,
+                                     void* user) {
+  if (!init) return kVdecParameter;
+  uint32_t extension[] = {known_.pictures, known_.bit_depth > 8, known_.log2_block};
+  _VIDEO_DECODER_CREATE_PARAM_STRU create = {};
+  create.width = init->width;
+  create.height = init->height;
+  create.extension = extension;
+  create.thread_type = known_.thread_type;
+  const int32_t result = Create(create, *init, threads, callback, user);
+  bytes_per_sample_ = known_.bit_depth > 8 ? 2 : 1;
+  made_ = known_;
+  return result;
+}
+
+VdecOutput ROZAR265Udiruvu::WriteFrame(Submission& frame, int32_t, _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* info) {
+  uint32_t width = frame.record.width;
+  const uint32_t height = frame.record.height;
+  if (made_.bit_depth > 8) {
+    width /= 2;  // the codec counts bytes
+    const _VEK_VIDEO_DECODER_PICTURE_PLANES& planes = frame.record.picture[0];
+    Narrow(planes.y, size_t{width} * height, made_.bit_depth - 8);
+    for (uint8_t* plane : {planes.cb, planes.cr}) {
+      Narrow(plane, size_t{width / 2} * (height / 2), made_.bit_depth - 8);
+    }
+  }
+  Pack(frame, width, height, 1, info);
+  return kVdecPicture;
+}
+
+void ROZAR265Udiruvu::Failed(uint32_t result) {
+  // Its threads would wait for each other for ever.
+  if (result == kCodecFatal) hevc_.reset(decoder_);
+}

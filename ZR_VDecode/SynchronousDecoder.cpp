@@ -1,0 +1,248 @@
+#include "ZR_VDecode/SynchronousDecoder.h"
+
+#include <algorithm>
+#include <span>
+
+#include "ZR_VDecode/PictureLayout.h"
+#include "common/MediaTypes.h"
+#include "common/StartCode.h"
+
+namespace {
+
+constexpr uint32_t RoundUp16(uint32_t size) {
+  return (size + 15) & ~15u;
+}
+
+bool Succeeded(int32_t result) {
+  return result == int32_t{kCodecOk};
+}
+
+}  // namespace
+
+int32_t SynchronousDecoder::Create(const CodecLibrary& library, const _ZR_VDEC_INIT_INFO_STR_& init, uint32_t width,
+                                   uint32_t* extension) {
+  decoder_ = nullptr;
+  size_ = init;
+  _VIDEO_DECODER_CREATE_PARAM_STRU create = {};
+  create.width = width;
+  create.height = init.height;
+  create.extension = extension;
+  if (!Succeeded(library.get_memory_size(&create))) return kVdecCodec;
+  if (create.memory_size == 0) return kVdecParameter;
+  memory_.reset();
+  memory_.reset(ZR_Aligned_Calloc(create.memory_size, 64));
+  if (!memory_) return kVdecMemory;
+  create.memory = memory_.get();
+  if (!Succeeded(library.create(&create, &decoder_))) decoder_ = nullptr;
+  return decoder_ ? kVdecOk : kVdecCodec;
+}
+
+int32_t SynchronousDecoder::DecodeOneFrame(const _ZR_VDEC_DECODE_PROC_INFO_STR_* frame,
+                                           _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output, uint32_t* pictures) {
+  if (!frame || !output || !pictures) return kVdecParameter;
+  *output = {};
+  *pictures = 0;
+  if (!frame->stream || !frame->output || frame->stream_length == 0 || frame->picture_size == 0) return kVdecParameter;
+  if (!decoder_) return kVdecNoInstance;
+  const uint32_t wanted = frame->frame_type == kFrameOneB || frame->frame_type == kFrameTwoB ? 3 : 1;
+  const uint64_t room = ZR_VDEC_PictureRoom(size_.width, size_.height);
+  if (frame->output_size < wanted * room) return kVdecParameter;
+
+  uint32_t frame_info[4] = {};
+  _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU record = {};
+  for (uint32_t i = 0; i < wanted; ++i) {
+    record.picture[i] = PlanesInRoom(frame->output + i * room, size_.width, size_.height);
+  }
+  record.stream = frame->stream;
+  record.stream_length = frame->stream_length;
+  record.frame_info = frame_info;
+  const uint32_t count = std::min(Decode(record, *frame), wanted);
+  if (count == 0) return kVdecCodec;
+
+  const Geometry as = GetGeometry(record);
+  for (uint32_t i = 0; i < count; ++i) {
+    uint8_t* const picture = frame->output + size_t{i} * frame->picture_size;
+    const bool stacked = as.interlaced && as.fields == FieldLayout::kStacked;
+    PackPicture({record.picture[i], as.row, as.rows, stacked ? 2u : 1u, 0, 0, as.width, as.height}, picture);
+    if (as.interlaced) deinterlacer_.DeinterlaceProcess(picture, as.width, as.height, as.fields);
+  }
+  output->width = as.width;
+  output->height = as.height;
+  output->size_changed = as.width != size_.width || as.height != size_.height;
+  GetWatermark(output);
+  *pictures = count;
+  return kVdecOk;
+}
+
+// --- The maker's own H.264 profile
+
+int32_t CVEK264Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) {
+  if (!init) return kVdecParameter;
+  uint32_t extension[] = {init->interlaced};
+  const int32_t result = Create(library_, *init, init->width, extension);
+  if (result == kVdecOk) library_.set_watermark(decoder_, 1);
+  return result;
+}
+
+uint32_t CVEK264Decoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record,
+                                const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) {
+  library_.set_b_pictures(decoder_, frame.b_pictures);
+  record.frame_info[0] = frame.frame_type;
+  return Succeeded(library_.decode(decoder_, &record)) ? record.frame_info[1] : 0;
+}
+
+SynchronousDecoder::Geometry CVEK264Decoder::GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU&) const {
+  return {size_.width, size_.height, size_.width, size_.height, size_.interlaced != 0, FieldLayout::kStacked};
+}
+
+void CVEK264Decoder::GetWatermark(_ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output) {
+  output->watermark_length = static_cast<uint32_t>(std::max(library_.get_watermark(decoder_, &output->watermark), 0));
+}
+
+// --- MPEG-2
+
+int32_t CMPEG2Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) {
+  return init ? Create(library_, *init, RoundUp16(init->width), nullptr) : int32_t{kVdecParameter};
+}
+
+uint32_t CMPEG2Decoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, const _ZR_VDEC_DECODE_PROC_INFO_STR_&) {
+  return Succeeded(library_.decode(decoder_, &record)) ? 1 : 0;
+}
+
+SynchronousDecoder::Geometry CMPEG2Decoder::GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU&) const {
+  return {RoundUp16(size_.width), size_.height,          size_.width,
+          size_.height,           size_.interlaced != 0, FieldLayout::kInterleaved};
+}
+
+// --- MPEG-4
+
+int32_t CMPEG4Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) {
+  constexpr uint8_t kVideoObjectLayer = 0x20;
+  if (!data || length == 0 || !info) return kVdecParameter;
+  layer_interlaced_ = false;
+  const std::span<const uint8_t> all(data, length);
+  for (size_t at = zelvo::FindStartCode(all); at + 3 < all.size(); at = zelvo::FindStartCode(all, at + 3)) {
+    if (all[at + 3] != kVideoObjectLayer) continue;
+    uint32_t word[1] = {};
+    _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
+    const auto layer_length = static_cast<uint32_t>(zelvo::FindStartCode(all, at + 3) - at);
+    if (!Succeeded(library_.interpret_vol(data + at, layer_length, &format))) return kVdecCodec;
+    layer_interlaced_ = word[0] != 0;
+    break;
+  }
+  return kVdecOk;
+}
+
+int32_t CMPEG4Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) {
+  if (!init) return kVdecParameter;
+  const int32_t result = Create(library_, *init, init->width, nullptr);
+  if (result == kVdecOk) library_.set_watermark(decoder_, 1);
+  return result;
+}
+
+uint32_t CMPEG4Decoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, const _ZR_VDEC_DECODE_PROC_INFO_STR_&) {
+  return Succeeded(library_.decode(decoder_, &record)) ? 1 : 0;
+}
+
+SynchronousDecoder::Geometry CMPEG4Decoder::GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU&) const {
+  return {size_.width,
+          size_.height,
+          size_.width,
+          size_.height,
+          size_.interlaced != 0 || layer_interlaced_,
+          layer_interlaced_ ? FieldLayout::kInterleaved : FieldLayout::kStacked};
+}
+
+void CMPEG4Decoder::GetWatermark(_ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output) {
+  output->watermark_length = static_cast<uint32_t>(std::max(library_.get_watermark(decoder_, &output->watermark), 0));
+}
+
+// --- JPEG
+
+int32_t CMJPEGDecoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) {
+  if (!data || length == 0 || !info) return kVdecParameter;
+  uint32_t word[3] = {};
+  _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
+  if (!Succeeded(library_.get_image_info(data, length, &format))) return kVdecCodec;
+  const bool same = std::equal(word, word + 3, format_);
+  std::copy(word, word + 3, format_);
+  info->width = format.width;
+  info->height = format.height;
+  // An instance decodes images of one kind only.
+  return decoder_ && !same ? 1 : 0;
+}
+
+int32_t CMJPEGDecoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) {
+  if (!init) return kVdecParameter;
+  const int32_t result = Create(library_, *init, init->width, format_);
+  if (result == kVdecOk) library_.set_watermark(decoder_, 1);
+  return result;
+}
+
+uint32_t CMJPEGDecoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, const _ZR_VDEC_DECODE_PROC_INFO_STR_&) {
+  return Succeeded(library_.decode(decoder_, &record)) ? 1 : 0;
+}
+
+SynchronousDecoder::Geometry CMJPEGDecoder::GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU&) const {
+  // An odd last column or row is dropped.
+  const uint32_t width = size_.width & ~1u;
+  const uint32_t height = size_.height & ~1u;
+  return {width, height, width, height};
+}
+
+void CMJPEGDecoder::GetWatermark(_ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output) {
+  uint8_t* record = nullptr;
+  const int32_t length = library_.get_watermark(decoder_, &record);
+  const WatermarkPayload watermark = ReadWatermark(record, length);
+  output->watermark = watermark.data;
+  output->watermark_length = watermark.length;
+}
+
+// --- SVAC
+
+int32_t CSVACDecoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) {
+  if (!data || length < 5 || !info) return kVdecParameter;
+  coded_width_ = coded_height_ = 0;
+  const std::span<const uint8_t> all(data, length);
+  const size_t header = zelvo::FindStartCode(all) + 3;
+  const bool first = header == 3 || (header == 4 && data[0] == 0);
+  if (!first || (data[header] & 0x3C) != 0x1C) return kVdecOk;  // no sequence header
+
+  const std::span<const uint8_t> sequence = all.subspan(header + 1, zelvo::FindStartCode(all, header) - header - 1);
+  uint32_t word[3] = {};
+  _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
+  if (!Succeeded(library_.interpret_sequence(sequence.data(), static_cast<uint32_t>(sequence.size()), &format))) {
+    return kVdecOk;
+  }
+  coded_width_ = format.width;
+  coded_height_ = format.height;
+  const bool changed = word[2] != scalable_;
+  scalable_ = word[2];
+  return changed ? 1 : 0;
+}
+
+int32_t CSVACDecoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) {
+  if (!init) return kVdecParameter;
+  uint32_t extension[] = {scalable_};
+  return Create(library_, *init, init->width, extension);
+}
+
+uint32_t CSVACDecoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, const _ZR_VDEC_DECODE_PROC_INFO_STR_&) {
+  SVAC_SURVEILLANCE_INFO surveillance = {};
+  return Succeeded(library_.decode(decoder_, &record, &surveillance)) ? 1 : 0;
+}
+
+SynchronousDecoder::Geometry CSVACDecoder::GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record) const {
+  Geometry as = {size_.width,          size_.height, size_.width, size_.height, record.frame_info[0] != 0,
+                 FieldLayout::kStacked};
+  // The base layer of a scalable stream, when it came alone, is smaller.
+  if (record.width > 0 && record.width < as.row && record.height > 0 && record.height < as.rows) {
+    as.row = as.width = record.width;
+    as.rows = as.height = record.height;
+    return as;
+  }
+  // These streams carry no crop: whole macroblocks tell which of the usual sizes is meant.
+  const uint32_t surplus = coded_height_ == 736 ? 16 : coded_height_ == 1088 ? 8 : 0;
+  if (size_.height == coded_height_) as.height -= surplus;
+  return as;
+}

@@ -1,0 +1,369 @@
+#include "demux/front_end/IDMXMPEG2Splitter.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "demux/payload/AdtsHeader.h"
+#include "demux/payload/PrivateFrames.h"
+#include "demux/payload/SmartFrame.h"
+
+namespace {
+
+constexpr uint32_t kMainVideo = 0xE0;
+constexpr uint32_t kPrivate1 = 0xBD;
+constexpr uint32_t kPrivate2 = 0xBF;
+constexpr int kStampsPerMs = 45;
+
+bool IsPrivate(uint32_t stream_type) {
+  return stream_type == kPrivate1 || stream_type == kPrivate2;
+}
+
+bool IsVideoId(uint32_t stream_id) {
+  return stream_id >= kMainVideo && stream_id <= 0xEF;
+}
+
+// Some senders begin H.264 units with a short start code, which decoders don't look for.
+bool HasShortStartCode(uint32_t stream_type, std::span<const uint8_t> payload) {
+  constexpr uint32_t kH264 = 0x1B;
+  if (stream_type != kH264 || payload.size() < 4 || payload[0] != 0 || payload[1] != 0 || payload[2] != 1) return false;
+  const uint32_t unit = payload[3] & 31;
+  return unit == 1 || (unit >= 5 && unit <= 9);
+}
+
+uint32_t Since(const std::optional<int64_t>& first, int64_t now) {
+  return static_cast<uint32_t>(std::max<int64_t>(now - first.value_or(now), 0));
+}
+
+}  // namespace
+
+uint32_t CIDMXMPEG2Splitter::CreateHandle(const IDMX_PARAM* param) {
+  if (!param) return kIdmxBadData;
+  system_format_ = param->system_format;
+  return SetOutputType(param->output_type);
+}
+
+uint32_t CIDMXMPEG2Splitter::SetOutputType(uint32_t type) {
+  raw_mode_ = type == 1;
+  return 0;
+}
+
+uint32_t CIDMXMPEG2Splitter::InitDemux() {
+  MPEG2_DEMUX_PARAM param = {};
+  param.system = system_format_ == kFormatProgramStream ? kMpeg2ProgramStream : kMpeg2TransportStream;
+  param.programs = 10;
+  param.streams = static_cast<uint32_t>(tracks_.size());
+  MPEG2Demux_GetMemSize(&param);
+  memory_.reset(new (std::nothrow) uint8_t[param.memory_size]);
+  if (!memory_) return kIdmxNoMemory;
+  param.memory = memory_.get();
+  return MPEG2Demux_Create(&param, &demux_);
+}
+
+uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t* remaining) {
+  const bool end = !data && length == kIdmxEndOfData;
+  *remaining = 0;
+  if (length == 0) return kIdmxMoreData;
+  if (!data && !end) return kIdmxBadData;
+  if (std::exchange(finished_, false)) raw_.Clear();
+  if (end) {
+    if (assembly_.Size() == 0) return kIdmxNothingHeld;
+    const uint32_t result = ProcessFrame();
+    return result == 0 && !finished_ ? uint32_t{kIdmxNothingHeld} : result;
+  }
+  if (!demux_) {
+    if (const uint32_t result = InitDemux()) return result;
+  }
+
+  *remaining = length;
+  for (;;) {
+    MPEG2_DEMUX_PROCESS_PARAM param = {data + length - *remaining, *remaining, 0, nullptr};
+    MPEG2Demux_Process(&param, demux_);
+    const _MPEG2_DEMUX_OUTPUT_* payload = param.output;
+    if (payload && assembly_.Size() != 0 &&
+        identity_ != Identity{payload->stream_type, payload->stream_id, payload->pts}) {
+      // Another frame begins. Its packet is given again when this one has been taken.
+      const uint32_t result = ProcessFrame();
+      if (result != 0 || finished_) return result;
+    }
+    const uint32_t used = *remaining - param.remaining;
+    if (used == 0) return kIdmxMoreData;
+    if (raw_mode_ && !raw_.Append({param.data, used})) {
+      raw_.Clear();
+      return kIdmxNoMemory;
+    }
+    *remaining = param.remaining;
+    const uint32_t result = payload ? ProcessPayload(*payload) : 0;
+    if (result != 0 || finished_) return result;
+  }
+}
+
+uint32_t CIDMXMPEG2Splitter::ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload) {
+  Track* const track = IsPrivate(payload.stream_type) ? MainVideo() : FindTrack(payload.stream_id);
+  if (!track) return 0;
+  constexpr uint8_t kZero[] = {0};
+  const std::span<uint8_t> bytes(payload.data, payload.length);
+  if ((HasShortStartCode(payload.stream_type, bytes) && !assembly_.Append(kZero)) || !assembly_.Append(bytes)) {
+    assembly_.Clear();
+    return kIdmxNoMemory;
+  }
+  identity_ = {payload.stream_type, payload.stream_id, payload.pts};
+  track_ = track;
+  has_video_ = payload.has_video;
+  has_maker_ = payload.maker != nullptr;
+  scrambling_ = 0;
+  if (!has_maker_) return 0;
+  scrambling_ = payload.maker->scrambling;
+  device_ = payload.maker->program->maker.device;
+  stream_ = *payload.maker->stream;
+
+  // The recorders mark where a frame ends. Of these codecs they mark the end of each unit.
+  constexpr uint32_t kByUnit[] = {0x1B, 0x24, 0x80, 0xB2};
+  const bool by_unit = std::find(std::begin(kByUnit), std::end(kByUnit), payload.stream_type) != std::end(kByUnit);
+  const bool ends = payload.maker->frame_end && !by_unit && system_format_ == kFormatProgramStream;
+  return ends ? ProcessFrame() : 0;
+}
+
+uint32_t CIDMXMPEG2Splitter::ProcessFrame() {
+  frame_.Swap(assembly_);
+  assembly_.Clear();
+  out_ = {};
+  out_.codec = CodecOfStreamType(identity_.stream_type);
+  out_.time_stamp = identity_.pts;
+  out_.maker_info = has_maker_;
+  out_.encryption = scrambling_;
+  const bool timed = identity_.pts != kMpeg2NoTime;
+  const int64_t now = timed ? zelvo::FloorDivide(stamps_.Extend(identity_.pts), kStampsPerMs) : last_video_time_;
+  if (out_.codec == kCodecNone) return 0;
+  if (IsVideoCodec(out_.codec)) return ProcessVideo(now);
+  return out_.codec == kCodecPrivateData ? ProcessPrivate(now) : ProcessAudio(now);
+}
+
+uint32_t CIDMXMPEG2Splitter::ProcessVideo(int64_t now) {
+  out_.kind = kIdmxVideo;
+  out_.video.stream_id = identity_.stream_id;
+  if (IsLocked(out_.encryption)) {
+    out_.encryption |= kIdmxNoKey;
+    Finish({});
+    return 0;
+  }
+  if (out_.encryption != 0) {
+    zelvo::DecryptVideo(out_.codec, frame_.Bytes(), Key(), zelvo::EncryptionRounds(out_.encryption));
+  }
+  const bool sampled = out_.codec == kCodecMjpeg || out_.codec == kCodecHevc || out_.codec == kCodecH264;
+  if (has_maker_ && sampled && TakeWatermarkSample(out_.codec, frame_.Bytes(), identity_.pts, &watermark_)) {
+    watermark_time_ = now;
+  }
+  const uint32_t result = GetVideoFrameInfo(now);
+  if (result == kIdmxUnreadable) Finish({});
+  if (result != 0 || !track_->started) return result;
+
+  _IDMX_VIDEO_INFO& video = out_.video;
+  if (out_.codec == kCodecPrivateH264) {
+    switch (group_.Add(&frame_, stream_.extra_pictures, &video)) {
+      case zelvo::PictureGroup::Result::kComplete:
+        if (video.extra_pictures > 0) out_.time_stamp = std::min(group_pts_, identity_.pts);
+        break;
+      case zelvo::PictureGroup::Result::kHeld:
+        group_pts_ = group_.IsOpened() ? identity_.pts : std::min(group_pts_, identity_.pts);
+        return 0;
+      case zelvo::PictureGroup::Result::kDropped:
+        return 0;
+      case zelvo::PictureGroup::Result::kDamaged:
+        return kIdmxRefused;
+    }
+  }
+  if (has_maker_) {
+    if (video.frame_type == kFrameI) track_->clock.Set(device_.time, now);
+    device_time_ = track_->clock.At(now);
+  }
+  last_video_time_ = now;
+  Finish(frame_.Bytes());
+  return 0;
+}
+
+// Leaves the track as it is, and says nothing of the frame, while the track waits for its first key frame.
+uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
+  const std::span<const uint8_t> frame = frame_.Bytes();
+  VIDEO_CODEC_INFO codec;
+  if (const uint32_t result = ReadCodecInfo(out_.codec, frame, &codec)) return result;
+  const uint32_t flags = has_maker_ ? device_.video_flags : 0;
+  Track& track = *track_;
+  track.started = track.started || codec.frame_type == kFrameI ||
+                  (flags & kSmartStream && zelvo::SmartFrameType(frame, zelvo::StartCodes::kAny) == kSmartRefersToKey);
+  if (!track.started) return 0;
+  if (!track.first_time) track.first_time = now;
+  if (codec.frame_type == kFrameI && codec.width != 0 && codec.height != 0) track.codec = codec;
+
+  _IDMX_VIDEO_INFO& video = out_.video;
+  if (has_maker_) {
+    if (!track.first_number) track.first_number = stream_.frame_number;
+    DescribeVideo(stream_, &video);
+    video.relative_frame_number = stream_.frame_number - *track.first_number;
+    video.frame_interval = FrameInterval(stream_.frame_rate);
+  } else {
+    constexpr float kMaxRate = 480;
+    video.frame_rate = track.codec.frame_rate > kMaxRate ? kUsualRate : UsableRate(track.codec.frame_rate);
+    video.interlaced = track.codec.interlaced;
+    video.frame_interval = FrameInterval(video.frame_rate);
+  }
+  if (video.width == 0 || video.height == 0) {
+    video.width = track.codec.width;
+    video.height = track.codec.height;
+  }
+  constexpr size_t kBlockFlags = 8;
+  constexpr uint8_t kFields = 0x20;
+  if (out_.codec == kCodecPrivateH264 && frame.size() > kBlockFlags && frame[kBlockFlags] & kFields)
+    video.interlaced = 1;
+  video.frame_type = codec.frame_type;
+  video.video_flags = static_cast<uint16_t>(flags);
+  video.relative_time = Since(track.first_time, now);
+  video.absolute_time = static_cast<uint32_t>(now);
+  if (flags & kWithSmartTime) video.smart_time = TakeSmartTime(now - *track.first_time, video.frame_interval);
+  video.time_attribute = has_maker_ ? device_.time_attribute : 0;
+  return 0;
+}
+
+uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
+  // Sound waits for the first picture, where there is one to come.
+  const bool started = std::any_of(tracks_.begin(), tracks_.end(), [](const Track& track) { return track.started; });
+  if (has_video_ && !started) return 0;
+  out_.kind = kIdmxAudio;
+  if (IsLocked(out_.encryption)) {
+    out_.encryption |= kIdmxNoKey;
+    Finish({});
+    return 0;
+  }
+  const std::span<uint8_t> frame = frame_.Bytes();
+  const size_t clear = out_.codec == kCodecAac ? std::min<size_t>(zelvo::kAdtsHeaderSize, frame.size()) : 0;
+  if (out_.encryption != 0) {
+    zelvo::DecryptBytes(frame.subspan(clear), Key(), zelvo::EncryptionRounds(out_.encryption));
+  }
+  if (!first_audio_time_) first_audio_time_ = now;
+  _IDMX_AUDIO_INFO& audio = out_.audio;
+  if (has_maker_ && stream_.sample_rate != 0) {
+    DescribeAudio(stream_, &audio);
+  } else {
+    GetCommonAParam(frame);
+  }
+  audio.duration = kAudioDuration;
+  audio.relative_time = Since(first_audio_time_, now);
+  Finish(frame);
+  return 0;
+}
+
+// What a stream without descriptors is taken for; the decoders know better where it matters.
+void CIDMXMPEG2Splitter::GetCommonAParam(std::span<const uint8_t> frame) {
+  _IDMX_AUDIO_INFO& audio = out_.audio;
+  audio = {0, 1, 16, 8000, 16000, 0, 0, 0};
+  switch (out_.codec) {
+    case kCodecG711U:
+    case kCodecG711A:
+      audio.bit_rate = 64000;
+      break;
+    case kCodecMpegAudio:
+      audio.sample_rate = 16000;
+      audio.bit_rate = 32000;
+      break;
+    case kCodecG7221:
+      audio.sample_rate = 16000;
+      break;
+    case kCodecAac: {
+      const uint32_t rate = frame.size() > zelvo::kAdtsHeaderSize ? zelvo::AacSampleRate(frame[2] >> 2 & 15) : 0;
+      if (rate == 0) break;
+      audio.channels = static_cast<uint16_t>((frame[2] & 1) << 2 | frame[3] >> 6);
+      audio.sample_rate = rate;
+      audio.bit_rate = rate * 2;
+      break;
+    }
+  }
+}
+
+uint32_t CIDMXMPEG2Splitter::ProcessPrivate(int64_t now) {
+  const std::span<uint8_t> frame = frame_.Bytes();
+  const auto type = zelvo::PrivateTypeOf(frame);
+  if (!track_->started || !type) return 0;
+  // Packets of this stream have no time stamp of their own.
+  constexpr int64_t kSameFrame = 34;
+  if (identity_.stream_id == kPrivate2 && now < last_video_time_ + kSameFrame) now = last_video_time_;
+
+  std::span<uint8_t> data;
+  const uint32_t result = zelvo::ReadPrivateFrame(zelvo::PrivateHeader::kMpeg2, *type, frame, &watermark_,
+                                                  watermark_time_ == now, &out_.private_data, &data);
+  if (result == kIdmxMoreData) return 0;
+  if (result != 0) return result;
+  out_.kind = kIdmxPrivate;
+  out_.private_data.relative_time = Since(track_->first_time, now);
+  Finish(data);
+  return 0;
+}
+
+CIDMXMPEG2Splitter::Track* CIDMXMPEG2Splitter::FindTrack(uint32_t stream_id) {
+  const auto end = tracks_.begin() + track_count_;
+  const auto found =
+      std::find_if(tracks_.begin(), end, [=](const Track& track) { return track.stream_id == stream_id; });
+  if (found != end) return &*found;
+  if (track_count_ == tracks_.size()) return nullptr;
+  Track& track = tracks_[track_count_++];
+  track.stream_id = stream_id;
+  return &track;
+}
+
+CIDMXMPEG2Splitter::Track* CIDMXMPEG2Splitter::MainVideo() {
+  Track* found = nullptr;
+  for (uint32_t i = track_count_; i-- > 0;) {
+    if (tracks_[i].stream_id == kMainVideo) return &tracks_[i];
+    if (IsVideoId(tracks_[i].stream_id)) found = &tracks_[i];
+  }
+  return found;
+}
+
+void CIDMXMPEG2Splitter::Finish(std::span<uint8_t> data) {
+  out_data_ = data;
+  finished_ = true;
+}
+
+uint32_t CIDMXMPEG2Splitter::OutputData(_IDMX_FRMAE_INFO* frame) {
+  if (!finished_) {
+    frame->data = nullptr;
+    frame->length = 0;
+    return kIdmxUnreadable;
+  }
+  *frame = out_;
+  const std::span<uint8_t> data = raw_mode_ ? raw_.Bytes() : out_data_;
+  frame->data = data.empty() ? frame_.Bytes().data() : data.data();
+  frame->length = static_cast<uint32_t>(data.size());
+  frame->picture_count = out_.kind == kIdmxVideo && !raw_mode_ ? out_.video.extra_pictures + 1u : 1;
+  frame->time = device_time_;
+  return 0;
+}
+
+uint32_t CIDMXMPEG2Splitter::ResetSplit() {
+  assembly_.Clear();
+  raw_.Clear();
+  group_.Drop();
+  finished_ = false;
+  for (Track& track : tracks_) track.started = false;
+  stamps_.Jump();
+  return 0;
+}
+
+uint32_t CIDMXMPEG2Splitter::ResetBaseTimeNum() {
+  for (Track& track : tracks_) {
+    track.first_time.reset();
+    track.first_number.reset();
+  }
+  RestartSmartTime();
+  return 0;
+}
+
+uint32_t CIDMXMPEG2Splitter::DestroyHandle() {
+  demux_ = nullptr;
+  memory_.reset();
+  frame_.Free();
+  assembly_.Free();
+  group_.Free();
+  raw_.Free();
+  finished_ = false;
+  return 0;
+}

@@ -1,0 +1,128 @@
+#include "demux/iso_demux/IsoDemux.h"
+
+#include <cstring>
+#include <new>
+
+#include "demux/iso_demux/Context.h"
+
+namespace zelvo::iso {
+
+namespace {
+
+constexpr uint32_t kIndexArea = 512 << 10;
+constexpr uint32_t kStreamArea = 4 << 20;
+
+struct MoviePlace {
+  uint64_t offset = 0;
+  uint64_t size = 0;
+};
+
+// Finds the "moov" box among those at the top of the file.
+uint32_t get_moov_size(const InputFile& file, MoviePlace* movie) {
+  constexpr uint64_t kLongHeader = 16;
+  for (uint64_t at = 0; at < file.Size();) {
+    uint8_t header[kLongHeader];
+    ByteReader in(header, file.ReadAt(at, header));
+    uint64_t size = in.U32Be();
+    const uint32_t type = in.U32Be();
+    if (!in.Ok()) break;
+    uint64_t least = Box::kHeader;
+    if (size == 0) size = file.Size() - at;  // the last box
+    if (size == 1) {
+      size = in.U64Be();
+      least = kLongHeader;
+    }
+    if (size < least || size > file.Size() - at) break;
+    if (type == FourCC("moov")) {
+      *movie = {at, size};
+      return kIsoOk;
+    }
+    at += size;
+  }
+  return kIsoFileFailure;
+}
+
+uint32_t OpenMovie(const char* path, InputFile* file, MoviePlace* movie) {
+  constexpr size_t kMaxPath = 255;
+  if (!path || strnlen(path, kMaxPath + 1) > kMaxPath) return kIsoParameter;
+  return file->Open(path) ? get_moov_size(*file, movie) : kIsoFileFailure;
+}
+
+// Reads the box tree, which then stays in the memory behind the context.
+uint32_t read_index_info(Context& context, const MoviePlace& movie, std::span<uint8_t> area) {
+  if (movie.size > area.size()) return kIsoFileFailure;  // the file has changed
+  area = area.first(static_cast<size_t>(movie.size));
+  if (context.file.ReadAt(movie.offset, area) != area.size()) return kIsoFileFailure;
+  if (ByteReader(area).U32Be() == 1) return kIsoFileFailure;  // an index of more than 4 GiB
+  return read_moov_box(area.subspan(Box::kHeader), false, &context.movie);
+}
+
+uint32_t Create(const ISO_DEMUX_PARAM& param, Context& context, std::span<uint8_t> area) {
+  context.mode = param.mode;
+  if (param.mode == kIsoStream) {
+    context.stream.index_area = area.first(kIndexArea);
+    context.stream.frame_area = area.subspan(kIndexArea, kIsoMaxFrame);
+    context.stream.data_area = area.subspan(kIndexArea + kIsoMaxFrame);
+    return kIsoOk;
+  }
+  MoviePlace movie;
+  if (const uint32_t result = OpenMovie(param.path, &context.file, &movie)) return result;
+  if (const uint32_t result = read_index_info(context, movie, area)) return result;
+  context.output.frame_rate = iso_get_frame_rate(context.movie);
+  return kIsoOk;
+}
+
+}  // namespace
+
+}  // namespace zelvo::iso
+
+using namespace zelvo::iso;
+
+uint32_t ISODemux_GetMemSize(ISO_DEMUX_PARAM* param) {
+  if (!param) return kIsoParameter;
+  if (param->mode > kIsoStream) return kIsoNotSupported;
+  uint64_t area = kStreamArea;
+  if (param->mode == kIsoFile) {
+    zelvo::InputFile file;
+    MoviePlace movie;
+    if (const uint32_t result = OpenMovie(param->path, &file, &movie)) return result;
+    area = param->moov_size = movie.size;
+  }
+  param->memory_size = sizeof(Context) + area;
+  return kIsoOk;
+}
+
+uint32_t ISODemux_Create(const ISO_DEMUX_PARAM* param, void** handle) {
+  if (!param || !handle || !param->memory) return kIsoParameter;
+  if (param->mode > kIsoStream) return kIsoNotSupported;
+  if (param->memory_size < sizeof(Context) + (param->mode == kIsoStream ? kStreamArea : 0)) return kIsoParameter;
+  auto* context = new (param->memory) Context;
+  const std::span<uint8_t> block(static_cast<uint8_t*>(param->memory), param->memory_size);
+  const uint32_t result = Create(*param, *context, block.subspan(sizeof(Context)));
+  if (result != kIsoOk) {
+    context->~Context();
+    return result;
+  }
+  *handle = context;
+  return kIsoOk;
+}
+
+uint32_t ISODemux_Process(ISO_DEMUX_PROCESS_PARAM* param, void* handle) {
+  if (!param || !handle) return kIsoParameter;
+  auto& context = *static_cast<Context*>(handle);
+  param->output = nullptr;
+  const bool needs_data = context.mode == kIsoFile || param->locate != kIsoByTime;
+  if (!param->data && needs_data) return kIsoParameter;
+  const uint32_t result =
+      context.mode == kIsoFile ? get_frame_from_file(context, *param) : get_frame_from_stream(context, param);
+  if (result != kIsoOk) return result;
+  context.output.has_b_frames = context.movie.has_compositions ? 1 : 0;
+  param->output = &context.output;
+  return kIsoOk;
+}
+
+uint32_t ISODemux_Destroy(void* handle) {
+  if (!handle) return kIsoParameter;
+  static_cast<Context*>(handle)->~Context();
+  return kIsoOk;
+}

@@ -1,0 +1,86 @@
+#include "demux/iso_demux/Locate.h"
+
+#include <algorithm>
+
+namespace zelvo::iso {
+
+namespace {
+
+template <class Find>
+void ForOtherTracks(Context& context, Find find) {
+  for (const Kind kind : {kAudio, kText, kHint}) {
+    if (Track* track = context.movie.Of(kind)) context.next[kind] = find(*track);
+  }
+}
+
+uint32_t location_nearest_key_frame(Context& context, uint32_t ms) {
+  Track& video = *context.movie.Of(kVideo);
+  if (!video.lists_keys || video.keys.Count() == 0) return kIsoNoKeyFrames;
+  uint32_t nearest = 1;
+  uint32_t nearest_time = 0;
+  for (uint32_t i = 0; i < video.keys.Count(); ++i) {
+    const uint32_t number = video.keys.Word(i);
+    // Numbers rise. Going back for one that doesn't would cost a walk through the tables each time.
+    if (number < nearest || number > video.Frames()) continue;
+    FrameTime time;
+    if (!video.get_timestamp_by_num(std::min(number, video.Frames() - 1), &time)) return kIsoParameter;
+    const bool reached = time.ms >= ms;
+    if (reached && ms - nearest_time <= time.ms - ms) break;
+    nearest = number;
+    nearest_time = time.ms;
+    if (reached) break;
+  }
+  context.next[kVideo] = nearest - 1;
+  return kIsoOk;
+}
+
+}  // namespace
+
+uint32_t proc_location_by_num(Context& context, uint32_t frame) {
+  Track* video = context.movie.Of(kVideo);
+  if (!video) return kIsoEndOfVideo;
+  if (frame >= video->Frames()) {
+    context.next[kVideo] = video->Frames();
+    return kIsoEndOfVideo;
+  }
+  context.next = {frame};
+  if (frame == 0) return kIsoOk;
+  FrameTime time;
+  if (!video->get_timestamp_by_num(frame, &time)) return kIsoParameter;
+  ForOtherTracks(context, [&](Track& track) { return track.get_num_by_time(time.ms); });
+  return kIsoOk;
+}
+
+uint32_t proc_location_by_time(Context& context, uint32_t ms) {
+  Track* video = context.movie.Of(kVideo);
+  if (!video) return kIsoEndOfVideo;
+  if (ms == 0) {
+    context.next = {};
+    return kIsoOk;
+  }
+  if (const uint32_t result = location_nearest_key_frame(context, ms)) return result;
+  FrameInfo frame;
+  if (!video->get_frame_info(context.next[kVideo], &frame)) return kIsoParameter;
+  ForOtherTracks(context, [&](Track& track) { return track.FrameBehind(frame.offset); });
+  return kIsoOk;
+}
+
+uint32_t DescribeFrame(Context& context, Track& track, const FrameInfo& frame) {
+  const uint32_t result =
+      get_sample_description(track.descriptions, track.description_count, frame.description, &track.entry);
+  const SampleEntry& entry = track.entry;
+  _ISO_DEMUX_OUTPUT_& output = context.output;
+  output.codec = entry.codec;
+  if (track.kind == kVideo) {
+    output.width = entry.width;
+    output.height = entry.height;
+  }
+  if (track.kind == kAudio) {
+    output.channels = entry.channels;
+    output.bits_per_sample = 16;
+    output.sample_rate = entry.sample_rate;
+  }
+  return result;
+}
+
+}  // namespace zelvo::iso

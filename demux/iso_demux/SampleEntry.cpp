@@ -1,0 +1,195 @@
+#include "demux/iso_demux/SampleEntry.h"
+
+#include <algorithm>
+
+#include "common/ByteReader.h"
+#include "demux/iso_demux/IsoDemux.h"
+#include "demux/payload/AdtsHeader.h"
+
+namespace zelvo::iso {
+
+namespace {
+
+using Bytes = std::span<const uint8_t>;
+
+constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
+
+// The payload of a configuration box. Searched for, because QuickTime puts it at different depths.
+Bytes FindConfiguration(Bytes entry, uint32_t type) {
+  constexpr size_t kHeader = 8;
+  for (size_t at = kHeader; at + kHeader < entry.size(); ++at) {
+    ByteReader in(entry.subspan(at));
+    const uint32_t size = in.U32Be();
+    if (in.U32Be() != type) continue;
+    return in.Rest().first(std::min<size_t>(in.Left(), std::max<uint32_t>(size, kHeader) - kHeader));
+  }
+  return {};
+}
+
+uint32_t AddSets(ByteReader& in, uint32_t count, SampleEntry* out) {
+  for (uint32_t i = 0; i < count; ++i) {
+    const Bytes set = in.Take(in.U16Be());
+    if (!in.Ok() || !out->AddHead(kStartCode, set)) return kIsoBadSize;
+  }
+  return kIsoOk;
+}
+
+uint32_t ReadH264(Bytes entry, SampleEntry* out) {
+  const Bytes configuration = FindConfiguration(entry, FourCC("avcC"));
+  if (configuration.empty()) return kIsoFileFailure;
+  ByteReader in(configuration);
+  in.Skip(5);
+  if (const uint32_t result = AddSets(in, in.U8() & 31, out)) return result;
+  return AddSets(in, in.U8(), out);
+}
+
+uint32_t ReadH265(Bytes entry, SampleEntry* out) {
+  const Bytes configuration = FindConfiguration(entry, FourCC("hvcC"));
+  if (configuration.empty()) return kIsoFileFailure;
+  ByteReader in(configuration);
+  in.Skip(22);
+  if (in.U8() < 3) return kIsoFileFailure;
+  for (const uint32_t type : {32, 33, 34}) {
+    const uint32_t found = in.U8() & 63;
+    const uint32_t count = in.U16Be();
+    if (found != type || count > 1) return kIsoFileFailure;
+    if (const uint32_t result = AddSets(in, count, out)) return result;
+  }
+  return kIsoOk;
+}
+
+// Enters the descriptor that is next, if it has that tag.
+Bytes EnterDescriptor(Bytes data, uint8_t tag) {
+  ByteReader in(data);
+  if (in.U8() != tag) return {};
+  uint32_t length = 0;
+  for (int i = 0; i < 4; ++i) {
+    const uint8_t byte = in.U8();
+    length = length << 7 | (byte & 0x7F);
+    if (!(byte & 0x80)) break;
+  }
+  return in.Take(length);
+}
+
+Bytes FindDecoderInformation(Bytes esds) {
+  constexpr uint8_t kStream = 3;
+  constexpr uint8_t kDecoder = 4;
+  constexpr uint8_t kInformation = 5;
+  ByteReader box(esds);
+  box.Skip(4);
+  ByteReader stream(EnterDescriptor(box.Rest(), kStream));
+  stream.Skip(2);
+  const uint8_t flags = stream.U8();
+  if (flags & 0x80) stream.Skip(2);
+  if (flags & 0x40) stream.Skip(stream.U8());
+  if (flags & 0x20) stream.Skip(2);
+  ByteReader decoder(EnterDescriptor(stream.Rest(), kDecoder));
+  decoder.Skip(13);
+  const Bytes information = EnterDescriptor(decoder.Rest(), kInformation);
+  if (!information.empty()) return information;
+
+  // Some recorders write lengths that lead nowhere.
+  ByteReader in(esds);
+  while (in.Left() > 0 && in.U8() != kInformation) {
+  }
+  uint8_t length = in.U8();
+  while (length == 0x80) length = in.U8();
+  return in.Take(length);
+}
+
+uint32_t ReadMpeg4Video(Bytes entry, SampleEntry* out) {
+  const Bytes information = FindDecoderInformation(FindConfiguration(entry, FourCC("esds")));
+  if (information.size() < 2) return kIsoFileFailure;
+  return out->AddHead({}, information) ? kIsoOk : kIsoBadSize;
+}
+
+uint32_t ReadAac(Bytes entry, SampleEntry* out) {
+  const Bytes information = FindDecoderInformation(FindConfiguration(entry, FourCC("esds")));
+  if (information.size() < 2) return kIsoFileFailure;
+  out->rate_index = (information[0] & 7u) << 1 | information[1] >> 7;
+  out->channels = information[1] >> 3 & 15;
+  out->sample_rate = AacSampleRate(out->rate_index);
+  return kIsoOk;
+}
+
+void ReadPictureSize(Bytes entry, SampleEntry* out) {
+  ByteReader in(entry);
+  in.Seek(32);
+  out->width = in.U16Be();
+  out->height = in.U16Be();
+}
+
+void ReadSoundFormat(Bytes entry, SampleEntry* out) {
+  ByteReader in(entry);
+  in.Seek(24);
+  out->channels = in.U16Be();
+  in.Skip(6);
+  out->sample_rate = in.U16Be();
+}
+
+// entry: with its size and type.
+uint32_t get_media_param(Bytes entry, SampleEntry* out) {
+  ByteReader in(entry);
+  in.Skip(4);
+  switch (in.U32Be()) {
+    case FourCC("avc1"):
+      out->codec = kIsoH264;
+      ReadPictureSize(entry, out);
+      return ReadH264(entry, out);
+    case FourCC("hvc1"):
+      out->codec = kIsoH265;
+      ReadPictureSize(entry, out);
+      return ReadH265(entry, out);
+    case FourCC("mp4v"):
+      out->codec = kIsoMpeg4;
+      ReadPictureSize(entry, out);
+      return ReadMpeg4Video(entry, out);
+    case FourCC("mp4a"):
+      out->codec = kIsoAac;
+      return ReadAac(entry, out);
+    case FourCC("alaw"):
+      out->codec = kIsoG711A;
+      ReadSoundFormat(entry, out);
+      return kIsoOk;
+    case FourCC("ulaw"):
+      out->codec = kIsoG711U;
+      ReadSoundFormat(entry, out);
+      return kIsoOk;
+    case FourCC("text"):
+      out->codec = kIsoText;
+      return kIsoOk;
+    case FourCC("rtp "):
+      out->codec = kIsoVehicleData;
+      return kIsoOk;
+    default:
+      out->codec = kIsoOther;
+      return kIsoOk;
+  }
+}
+
+}  // namespace
+
+bool SampleEntry::AddHead(Bytes start, Bytes bytes) {
+  if (start.size() + bytes.size() > head_.size() - head_length_) return false;
+  auto* end = std::copy(start.begin(), start.end(), head_.begin() + head_length_);
+  end = std::copy(bytes.begin(), bytes.end(), end);
+  head_length_ = static_cast<uint32_t>(end - head_.begin());
+  return true;
+}
+
+uint32_t get_sample_description(Bytes descriptions, uint32_t count, uint32_t number, SampleEntry* entry) {
+  if (number == entry->number) return entry->result;
+  *entry = SampleEntry();
+  entry->number = number;
+  if (number > std::max(count, 1u)) return entry->result = kIsoParameter;
+  ByteReader in(descriptions);
+  Bytes found;
+  for (uint32_t i = 0; i < std::max(number, 1u); ++i) {
+    found = in.Take(ByteReader(in.Rest()).U32Be());
+    if (found.size() < 8) return entry->result = kIsoParameter;
+  }
+  entry->result = get_media_param(found, entry);
+  return entry->result;
+}
+
+}  // namespace zelvo::iso

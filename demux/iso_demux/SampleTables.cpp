@@ -1,0 +1,162 @@
+#include "demux/iso_demux/SampleTables.h"
+
+#include <algorithm>
+
+namespace zelvo::iso {
+
+namespace {
+
+// A time that doesn't fit 32 bits of milliseconds is the nearest one that does.
+uint32_t Milliseconds(double ticks, uint32_t timescale) {
+  return static_cast<uint32_t>(std::clamp(ticks * 1000 / timescale, 0.0, 4294967295.0));
+}
+
+}  // namespace
+
+bool ValueCursor::Find(const Table& table, uint64_t sample) {
+  if (sample < first_sample) *this = {};
+  for (; entry < table.Count(); ++entry) {
+    const uint64_t samples = table.Word(entry);
+    if (sample - first_sample < samples) return true;
+    first_sample += samples;
+    sum += samples * table.Word(entry, 1);
+  }
+  return false;
+}
+
+bool Track::IsKeyFrame(uint32_t frame) const {
+  if (!lists_keys) return true;
+  uint32_t low = 0;
+  for (uint32_t high = keys.Count(); low < high;) {
+    const uint32_t middle = low + (high - low) / 2;
+    if (keys.Word(middle) <= frame) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
+  }
+  return low < keys.Count() && keys.Word(low) == frame + 1;
+}
+
+bool Track::ReadRun(uint32_t number, uint64_t first_sample) {
+  if (number >= runs.Count()) return false;
+  const uint32_t first = runs.Word(number);
+  const uint32_t end = number + 1 < runs.Count() ? runs.Word(number + 1) : chunks.Count() + 1;
+  const uint32_t samples = runs.Word(number, 1);
+  if (first == 0 || end < first || samples == 0) return false;
+  run_ = {number, first - 1, end - first, samples, runs.Word(number, 2), first_sample};
+  return true;
+}
+
+bool Track::FindRunOfSample(uint64_t sample) {
+  if ((run_.number == ChunkRun::kNone || sample < run_.first_sample) && !ReadRun(0, 0)) return false;
+  while (sample - run_.first_sample >= run_.Samples()) {
+    if (!ReadRun(run_.number + 1, run_.first_sample + run_.Samples())) return false;
+  }
+  return true;
+}
+
+bool Track::FindRunOfChunk(uint32_t chunk) {
+  if ((run_.number == ChunkRun::kNone || chunk < run_.first_chunk) && !ReadRun(0, 0)) return false;
+  while (chunk >= uint64_t{run_.first_chunk} + run_.chunks) {
+    if (!ReadRun(run_.number + 1, run_.first_sample + run_.Samples())) return false;
+  }
+  return chunk >= run_.first_chunk;
+}
+
+uint64_t Track::get_chunk_offset(uint32_t chunk) const {
+  return long_offsets ? uint64_t{chunks.Word(chunk)} << 32 | chunks.Word(chunk, 1) : chunks.Word(chunk);
+}
+
+bool Track::get_frame_info(uint32_t frame, FrameInfo* info) {
+  if (frame >= Frames()) return false;
+  if (IsChunkFramed()) {
+    if (!FindRunOfChunk(frame)) return false;
+    const uint64_t size = uint64_t{run_.samples_per_chunk} * sample_size;
+    *info = {get_chunk_offset(frame), static_cast<uint32_t>(size), run_.description};
+    return size <= UINT32_MAX;
+  }
+  if (!FindRunOfSample(frame)) return false;
+  const uint64_t in_run = frame - run_.first_sample;
+  const auto in_chunk = static_cast<uint32_t>(in_run % run_.samples_per_chunk);
+  const auto chunk = static_cast<uint32_t>(run_.first_chunk + in_run / run_.samples_per_chunk);
+  if (chunk >= chunks.Count()) return false;
+  const uint32_t first = frame - in_chunk;
+  if (chunk != placed_chunk_ || frame < placed_frame_) {
+    placed_chunk_ = chunk;
+    placed_frame_ = first;
+    placed_offset_ = get_chunk_offset(chunk);
+  }
+  if (sample_size) {
+    placed_offset_ += uint64_t{frame - placed_frame_} * sample_size;
+    placed_frame_ = frame;
+  }
+  for (; placed_frame_ < frame; ++placed_frame_) placed_offset_ += get_sample_size(placed_frame_);
+  *info = {placed_offset_, get_sample_size(frame), run_.description};
+  return true;
+}
+
+double Track::TicksPerSample() {
+  if (ticks_per_sample_ == 0 && !FindRunOfChunk(chunks.Count()) && run_.number != ChunkRun::kNone) {
+    // The search ended at the last run.
+    ValueCursor all;
+    all.Find(durations, UINT64_MAX);
+    const uint64_t samples = run_.first_sample + run_.Samples();
+    if (samples > 0) ticks_per_sample_ = static_cast<double>(all.sum) / static_cast<double>(samples);
+  }
+  return ticks_per_sample_;
+}
+
+bool Track::get_timestamp_by_num(uint32_t frame, FrameTime* time) {
+  if (frame >= Frames() || timescale == 0) return false;
+  if (IsChunkFramed()) {
+    const double ticks = TicksPerSample();
+    if (ticks == 0 || !FindRunOfChunk(frame)) return false;
+    const uint64_t samples = run_.first_sample + uint64_t{frame - run_.first_chunk} * run_.samples_per_chunk;
+    *time = {Milliseconds(static_cast<double>(samples) * ticks, timescale)};
+    return true;
+  }
+  if (!duration_cursor_.Find(durations, frame)) return false;
+  const uint32_t ticks = durations.Word(duration_cursor_.entry, 1);
+  auto shown = static_cast<int64_t>(duration_cursor_.sum + (frame - duration_cursor_.first_sample) * ticks);
+  if (kind == kVideo && composition_cursor_.Find(compositions, frame)) {
+    shown += static_cast<int32_t>(compositions.Word(composition_cursor_.entry, 1));
+  }
+  *time = {Milliseconds(static_cast<double>(shown), timescale), ticks == 0};
+  return true;
+}
+
+uint32_t Track::get_num_by_time(uint32_t ms) {
+  const uint64_t target = uint64_t{timescale} * ms / 1000;
+  if (IsChunkFramed()) {
+    const double ticks = TicksPerSample();
+    if (ticks == 0 || !FindRunOfSample(static_cast<uint64_t>(static_cast<double>(target) / ticks))) return Frames();
+    const uint64_t in_run = static_cast<uint64_t>(static_cast<double>(target) / ticks) - run_.first_sample;
+    return std::min(static_cast<uint32_t>(run_.first_chunk + in_run / run_.samples_per_chunk), Frames());
+  }
+  ValueCursor at;
+  for (; at.entry < durations.Count(); ++at.entry) {
+    const uint64_t samples = durations.Word(at.entry);
+    const uint64_t ticks = durations.Word(at.entry, 1);
+    if (target - at.sum < samples * ticks) {
+      const uint64_t frame = at.first_sample + (target - at.sum) / ticks + 1;
+      return static_cast<uint32_t>(std::min<uint64_t>(frame, Frames()));
+    }
+    at.first_sample += samples;
+    at.sum += samples * ticks;
+  }
+  return Frames();
+}
+
+uint32_t Track::FrameBehind(uint64_t offset) {
+  for (uint32_t chunk = 0; chunk < chunks.Count(); ++chunk) {
+    if (get_chunk_offset(chunk) <= offset) continue;
+    if (IsChunkFramed()) return chunk;
+    if (!FindRunOfChunk(chunk)) break;
+    const uint64_t frame = run_.first_sample + uint64_t{chunk - run_.first_chunk} * run_.samples_per_chunk;
+    return static_cast<uint32_t>(std::min<uint64_t>(frame, Frames()));
+  }
+  return Frames();
+}
+
+}  // namespace zelvo::iso

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "demux/iso_demux/Boxes.h"
+
+namespace zelvo::iso {
+
+// The samples of one track in a movie fragment.
+struct FragmentRun {
+  Table entries;
+  uint32_t next = 0;
+  uint32_t size_word = 0;         // of each entry; the one before it is the duration
+  uint32_t default_duration = 0;  // where the entries have none
+  uint64_t data_offset = 0;       // of the next sample
+
+  uint32_t Left() const { return entries.Count() - next; }
+};
+
+// The position in a pushed stream, and what has been gathered of it.
+struct Stream {
+  enum class Phase {
+    kFindStart,
+    kFindMovie,
+    kGatherMovie,
+    kSamples,
+    kFindFragment,
+    kGatherFragment,
+    kFindData,
+    kGatherData,
+    kFragmentSamples
+  };
+
+  Phase phase = Phase::kFindStart;
+  std::span<uint8_t> index_area;  // the "moov" box, and behind it that of the fragment
+  std::span<uint8_t> frame_area;
+  std::span<uint8_t> data_area;  // of a fragment
+  uint64_t offset = 0;           // in the file, of the next byte of the input
+  uint32_t movie_size = 0;
+  uint32_t gathered = 0;  // of what is being gathered, and its size
+  uint32_t wanted = 0;
+
+  // The sample that is being gathered.
+  bool chosen = false;
+  Track* track = nullptr;
+  uint64_t sample_offset = 0;
+  uint32_t lead = 0;
+  bool key = false;
+
+  std::array<FragmentRun, Movie::kMaxTracks> runs;
+  std::array<uint64_t, kKinds> ticks = {};  // played of each kind
+};
+
+// What was pushed and has not been used yet.
+class Input {
+ public:
+  Input(std::span<const uint8_t> data, Stream& stream) : data_(data), stream_(stream) {}
+
+  size_t Left() const { return data_.size(); }
+  std::span<const uint8_t> Data() const { return data_; }
+  std::span<const uint8_t> Take(uint64_t count);
+  void Drop() { data_ = {}; }
+
+  // Moves to the next box of one of the types. False when the input has none; the bytes that may begin one stay.
+  bool find_key_box(std::initializer_list<uint32_t> types);
+  // Appends to what has been gathered in the area; false while some of the wanted bytes are missing.
+  bool get_index_data(std::span<uint8_t> area);
+
+ private:
+  std::span<const uint8_t> data_;
+  Stream& stream_;
+};
+
+struct Context;
+
+// Each answers an IsoResult, kIsoOk with a frame in the output record.
+uint32_t get_stream_frame(Context& context, Input& input);
+uint32_t get_fragment_frame(Context& context, Input& input);
+
+}  // namespace zelvo::iso

@@ -1,0 +1,174 @@
+#include <algorithm>
+
+#include "demux/iso_demux/Context.h"
+#include "demux/iso_demux/Locate.h"
+#include "demux/iso_demux/Restore.h"
+
+namespace zelvo::iso {
+
+std::span<const uint8_t> Input::Take(uint64_t count) {
+  const auto taken = data_.first(static_cast<size_t>(std::min<uint64_t>(count, data_.size())));
+  data_ = data_.subspan(taken.size());
+  stream_.offset += taken.size();
+  return taken;
+}
+
+bool Input::find_key_box(std::initializer_list<uint32_t> types) {
+  while (data_.size() >= Box::kHeader) {
+    const uint32_t type = ByteReader(data_.subspan(4)).U32Be();
+    if (std::find(types.begin(), types.end(), type) != types.end()) return true;
+    Take(1);
+  }
+  return false;
+}
+
+bool Input::get_index_data(std::span<uint8_t> area) {
+  const auto taken = Take(stream_.wanted - stream_.gathered);
+  std::copy(taken.begin(), taken.end(), area.begin() + stream_.gathered);
+  stream_.gathered += static_cast<uint32_t>(taken.size());
+  return stream_.gathered == stream_.wanted;
+}
+
+namespace {
+
+using Phase = Stream::Phase;
+
+uint32_t parse_init_index(Context& context, Input& input) {
+  Stream& stream = context.stream;
+  if (stream.phase == Phase::kFindStart) {
+    // Offsets count from the file's first box; a media header may lie in front of it.
+    if (!input.find_key_box({FourCC("ftyp"), FourCC("moov")})) return kIsoMoreInput;
+    stream.offset = 0;
+    stream.phase = Phase::kFindMovie;
+  }
+  if (stream.phase == Phase::kFindMovie) {
+    if (!input.find_key_box({FourCC("moov")})) return kIsoMoreInput;
+    const uint32_t size = ByteReader(input.Data()).U32Be();
+    if (size < Box::kHeader || size > stream.index_area.size()) {
+      input.Take(Box::kHeader);
+      return kIsoBadSize;
+    }
+    stream.movie_size = stream.wanted = size;
+    stream.gathered = 0;
+    stream.phase = Phase::kGatherMovie;
+  }
+  if (!input.get_index_data(stream.index_area)) return kIsoMoreInput;
+  stream.phase = Phase::kFindMovie;
+  const auto payload = stream.index_area.subspan(Box::kHeader, stream.movie_size - Box::kHeader);
+  if (const uint32_t result = read_moov_box(payload, true, &context.movie)) return result;
+  context.output.frame_rate = iso_get_frame_rate(context.movie);
+  const auto& tracks = context.movie.tracks;
+  const bool has_samples = std::any_of(tracks.begin(), tracks.end(), [](const Track& t) { return t.sample_count > 0; });
+  stream.phase = has_samples ? Phase::kSamples : Phase::kFindFragment;
+  return kIsoOk;
+}
+
+// The track whose next frame comes first in the file.
+Track* FindNextTrack(Context& context, FrameInfo* next) {
+  Track* chosen = nullptr;
+  for (const Kind kind : {kVideo, kAudio, kText, kHint}) {
+    Track* track = context.movie.Of(kind);
+    FrameInfo frame;
+    if (!track || !track->get_frame_info(context.next[kind], &frame)) continue;
+    if (chosen && frame.offset >= next->offset) continue;
+    chosen = track;
+    *next = frame;
+  }
+  return chosen;
+}
+
+// Chooses the next frame that can still be had whole and restored; the others are passed over.
+uint32_t get_need_frame_info(Context& context) {
+  Stream& stream = context.stream;
+  const Track* video = context.movie.Of(kVideo);
+  for (;;) {
+    FrameInfo frame;
+    Track* track = FindNextTrack(context, &frame);
+    if (!track || !video || context.next[kVideo] >= video->Frames()) return kIsoEndOfVideo;
+    const uint32_t number = context.next[track->kind]++;
+    FrameTime time;
+    if (frame.offset < stream.offset || !track->get_timestamp_by_num(number, &time) ||
+        DescribeFrame(context, *track, frame) != kIsoOk || track->entry.codec == kIsoOther) {
+      continue;
+    }
+    stream.key = track->kind == kVideo && track->IsKeyFrame(number);
+    stream.lead = RestoreLead(track->entry, stream.key);
+    if (uint64_t{stream.lead} + frame.size > stream.frame_area.size()) continue;
+    stream.track = track;
+    stream.sample_offset = frame.offset;
+    stream.wanted = frame.size;
+    stream.gathered = 0;
+    stream.chosen = true;
+    context.output.time = time.ms;
+    context.output.last_frame = track->kind == kVideo && number + 1 == video->Frames() ? 1 : 0;
+    return kIsoOk;
+  }
+}
+
+// The caller goes on with the file's bytes from the located frame on; what it has pushed so far is of no use.
+uint32_t Locate(Context& context, const ISO_DEMUX_PROCESS_PARAM& param, Input& input) {
+  const uint32_t result = param.locate == kIsoByNumber ? proc_location_by_num(context, param.frame_number)
+                                                       : proc_location_by_time(context, param.time);
+  if (result != kIsoOk) return result;
+  Track& video = *context.movie.Of(kVideo);
+  FrameInfo frame;
+  FrameTime time;
+  if (!video.get_frame_info(context.next[kVideo], &frame) || !video.get_timestamp_by_num(context.next[kVideo], &time)) {
+    return kIsoParameter;
+  }
+  DescribeFrame(context, video, frame);
+  context.output.time = time.ms;
+  context.output.file_offset = frame.offset;
+  context.output.data = context.stream.frame_area.data();
+  context.output.length = 0;
+  context.stream.offset = frame.offset;
+  context.stream.chosen = false;
+  input.Drop();
+  return kIsoOk;
+}
+
+}  // namespace
+
+uint32_t get_stream_frame(Context& context, Input& input) {
+  Stream& stream = context.stream;
+  for (;;) {
+    if (!stream.chosen) {
+      if (const uint32_t result = get_need_frame_info(context)) {
+        input.Drop();
+        return result;
+      }
+    }
+    if (stream.offset < stream.sample_offset) input.Take(stream.sample_offset - stream.offset);
+    if (stream.offset < stream.sample_offset) return kIsoMoreInput;
+    if (!input.get_index_data(stream.frame_area.subspan(stream.lead))) return kIsoMoreInput;
+    stream.chosen = false;
+    _ISO_DEMUX_OUTPUT_& output = context.output;
+    output.codec = stream.track->entry.codec;
+    output.data = stream.frame_area.data();
+    const auto area = stream.frame_area.first(stream.lead + stream.wanted);
+    if (restore_frame_data(stream.track->entry, stream.key, Delimiter::kBehindParameterSets, area, &output.length) ==
+        kIsoOk) {
+      return kIsoOk;
+    }
+  }
+}
+
+uint32_t get_frame_from_stream(Context& context, ISO_DEMUX_PROCESS_PARAM* param) {
+  Stream& stream = context.stream;
+  Input input({param->data, param->data ? param->length : 0}, stream);
+  uint32_t result = kIsoOk;
+  if (stream.phase <= Phase::kGatherMovie) result = parse_init_index(context, input);
+  if (result == kIsoOk) {
+    if (stream.phase != Phase::kSamples) {
+      result = get_fragment_frame(context, input);
+    } else if (param->locate != kIsoNextFrame) {
+      result = Locate(context, *param, input);
+    } else {
+      result = get_stream_frame(context, input);
+    }
+  }
+  param->remaining = static_cast<uint32_t>(input.Left());
+  return result;
+}
+
+}  // namespace zelvo::iso

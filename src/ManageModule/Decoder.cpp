@@ -1,0 +1,243 @@
+#include "src/ManageModule/Decoder.h"
+
+namespace {
+
+enum class CodecKind { kNone, kVideo, kAudio, kPrivate };
+
+CodecKind KindOf(uint32_t codec) {
+  switch (codec) {
+    case kCodecPrivateH264:
+    case kCodecMpeg2:
+    case kCodecMpeg4:
+    case kCodecMjpeg:
+    case kCodecHevc:
+    case kCodecSvac:
+    case kCodecH264:
+      return CodecKind::kVideo;
+    case kCodecG722_1011:
+    case kCodecG722_1012:
+    case kCodecG722_1013:
+    case kCodecMpegAudio:
+    case kCodecAac:
+    case kCodec3000:
+    case kCodecPcm:
+    case kCodecPcm7001:
+    case kCodecG711U:
+    case kCodecG711A:
+    case kCodecG7221:
+    case kCodec7231:
+    case kCodecG726:
+    case kCodecG726_7261:
+    case kCodecG726_7262:
+    case kCodec7290:
+      return CodecKind::kAudio;
+    case kCodecPrivateData:
+      return CodecKind::kPrivate;
+    default:
+      return CodecKind::kNone;
+  }
+}
+
+// Codecs that a hardware decoder takes.
+bool HasHardwareDecoder(uint32_t codec) {
+  return codec == kCodecPrivateH264 || codec == kCodecHevc || codec == kCodecH264;
+}
+
+// What a decode type changes in a channel's word: bits to clear, then bits to set.
+struct WordChange {
+  uint32_t clear;
+  uint32_t set;
+};
+constexpr uint32_t kFrameChoice = 0xF1D;  // which pictures are decoded
+constexpr WordChange kWordChange[] = {
+    {kFrameChoice, 0x3},          // 0
+    {0x7, 0},                     // 1
+    {kFrameChoice, 0x1},          // 2
+    {0x5, 0},                     // 3
+    {0, 0x2},                     // 4
+    {0x2, 0},                     // 5
+    {0, 0x5},                     // 6
+    {0x19, 0x9},                  // 7
+    {0, 0x19},                    // 8
+    {0, 0x20},                    // 9
+    {0x20, 0},                    // 10
+    {0, 0x80},                    // 11
+    {0x80, 0},                    // 12
+    {0, 0x40},                    // 13
+    {0x40, 0},                    // 14
+    {kFrameChoice | 0x2, 0x103},  // 15
+    {kFrameChoice | 0x2, 0x203},  // 16
+    {kFrameChoice | 0x2, 0x403},  // 17
+    {kFrameChoice | 0x2, 0x803},  // 18
+};
+
+}  // namespace
+
+uint32_t CDecoderInput::InputData(uint8_t* data, uint32_t length, void* info) {
+  const CDecoder::ModulePtr module = owner_->GetProxy(GetPinProp().type, GetOutputIndex());
+  if (!module) return MP_E_ORDER;
+  return length == 0 && !info ? module->SendOut() : module->DecodeFrame(data, length, info);
+}
+
+CDecoder::CDecoder(IPlayerServices* player, int port)
+    : player_(player), port_(port), inputs_(MakePins<CDecoderInput>(this)), outputs_(MakePins<CDecoderOutput>()) {}
+
+CDecoder::~CDecoder() {
+  Close();
+}
+
+CDecoder::ModulePtr CDecoder::GetProxy(uint32_t codec, uint32_t channel) {
+  if (channel >= kStageChannels) return nullptr;
+  const CodecKind kind = KindOf(codec);
+  bool back_to_software = false;
+  const ModulePtr module = Obtain(
+      channel, codec,
+      [&](const DecoderSettings&) {
+        return kind == CodecKind::kNone ? nullptr : CreateDecoder(this, codec, channel, port_);
+      },
+      [&](IDecoder& made, const DecoderSettings& kept) {
+        if (kind == CodecKind::kPrivate) return;
+        const DecoderSettings::Channel& own = kept.channel[channel];
+        if (own.decode) made.RegisterDecodeCB(own.decode, own.decode_user);
+        if (own.run_time_info) made.RegisterRunTimeInfoCB(own.run_time_info, own.run_time_info_user);
+        made.SetDecodeType(own.decode_type);
+        if (kind != CodecKind::kVideo) return;
+        made.SetDecodeWindow(kept.window);
+        made.StopFlag(own.stop);
+        back_to_software = kept.engine == 1 && !HasHardwareDecoder(codec);
+        if (!back_to_software) made.SetDecodeEngine(kept.engine);
+      });
+  if (back_to_software) SwitchDecodeEngine(0);
+  return module;
+}
+
+uint32_t CDecoder::Close() {
+  Clear({});
+  ResetPins(inputs_);
+  ResetPins(outputs_);
+  return MP_OK;
+}
+
+uint32_t CDecoder::DecodeData(_MP_DATA_* in, _MP_DATA_* out, uint32_t channel) {
+  if (!in || !out) return MP_E_PARAMETER;
+  return Forward(channel, MP_E_PARAMETER, [=](IDecoder& module) { return module.DecodeFrame(in, out); });
+}
+
+uint32_t CDecoder::DecodeInputData(_MP_DATA_* in, uint32_t channel) {
+  if (!in) return MP_E_PARAMETER;
+  return Forward(channel, MP_E_PARAMETER, &IDecoder::DecodeInputFrame, in);
+}
+
+uint32_t CDecoder::DecodeOutputData(_MP_DATA_* out, uint32_t channel) {
+  if (!out) return MP_E_PARAMETER;
+  return Forward(channel, MP_E_PARAMETER, &IDecoder::DecodeOutputFrame, out);
+}
+
+uint32_t CDecoder::PushDecoder(uint32_t channel) {
+  const ModulePtr module = ModuleAt(channel);
+  return module ? module->DecodeFrame(nullptr, 0, nullptr) : MP_E_NOT_READY;
+}
+
+uint32_t CDecoder::SendOut(uint32_t channel) {
+  const ModulePtr module = ModuleAt(channel);
+  return module ? module->SendOut() : MP_E_NOT_READY;
+}
+
+uint32_t CDecoder::PushRemainData(uint32_t channel) {
+  return Forward(channel, MP_E_ORDER, &IDecoder::PushRemainData);
+}
+
+uint32_t CDecoder::ResetDecode(uint32_t channel) {
+  return Forward(channel, MP_E_ORDER, &IDecoder::ResetDecode);
+}
+
+uint32_t CDecoder::ResetModule(uint32_t channel) {
+  if (channel >= kStageChannels) return MP_E_PARAMETER;
+  const ModulePtr module = Keep(channel, [=](DecoderSettings& kept) { kept.channel[channel].decode_type = 0x3; });
+  return module ? module->ResetModual() : MP_E_PARAMETER;
+}
+
+uint32_t CDecoder::StopFlag(uint32_t channel, int stop) {
+  if (channel >= kStageChannels) return MP_E_PARAMETER;
+  Keep(channel, [=](DecoderSettings& kept) { kept.channel[channel].stop = stop; });
+  uint32_t taken = 0;
+  for (const uint32_t pair : {kChannelVideo, kChannelSubVideo}) {
+    const ModulePtr module = ModuleAt(pair);
+    if (module && module->StopFlag(stop) == MP_OK) ++taken;
+  }
+  return taken == 2 ? MP_OK : MP_E_ORDER;
+}
+
+uint32_t CDecoder::GetTimePerFrame(uint32_t* ms, uint32_t channel) {
+  return Forward(channel, MP_E_ORDER, &IDecoder::GetTimePerFrame, ms);
+}
+
+uint32_t CDecoder::GetDataInDecode(int* empty, uint32_t channel) {
+  return Forward(channel, MP_E_ORDER, &IDecoder::GetDataInDecode, empty);
+}
+
+uint32_t CDecoder::SetDecodeType(_MP_DECODE_TYPE_ type, uint32_t channel) {
+  if (channel >= kStageChannels || type >= std::size(kWordChange)) return MP_E_PARAMETER;
+  uint32_t word = 0;
+  const ModulePtr module = Keep(channel, [&](DecoderSettings& kept) {
+    uint32_t& own = kept.channel[channel].decode_type;
+    own = word = (own & ~kWordChange[type].clear) | kWordChange[type].set;
+  });
+  return module ? module->SetDecodeType(word) : MP_OK;
+}
+
+uint32_t CDecoder::SetVideoDecodeWindow(void* window, uint32_t channel) {
+  if (channel >= kStageChannels) return MP_E_PARAMETER;
+  const ModulePtr module = Keep(channel, [=](DecoderSettings& kept) { kept.window = window; });
+  return module ? module->SetDecodeWindow(window) : MP_OK;
+}
+
+uint32_t CDecoder::SetPlaySpeed(int speed, uint32_t channel) {
+  return Forward(channel, MP_E_ORDER, &IDecoder::SetPlaySpeed, speed);
+}
+
+uint32_t CDecoder::SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra, uint32_t channel) {
+  return Forward(channel, MP_E_PARAMETER, &IDecoder::SetAimFrameTime, kind, value, extra);
+}
+
+uint32_t CDecoder::SetDecodeEngine(uint32_t engine) {
+  const ModulePtr module = Keep(0, [=](DecoderSettings& kept) { kept.engine = engine; });
+  return module ? module->SetDecodeEngine(engine) : MP_OK;
+}
+
+uint32_t CDecoder::SwitchDecodeEngine(uint32_t engine) {
+  return player_ ? player_->SwitchDecodeEngine(engine) : MP_E_ORDER;
+}
+
+uint32_t CDecoder::ReturnSurface(void* surface, void* sub_surface) {
+  if (const ModulePtr module = ModuleAt(kChannelVideo)) module->ReturnSurface(surface);
+  ReturnVsubSurface(sub_surface);
+  return MP_E_ORDER;
+}
+
+uint32_t CDecoder::ReturnVsubSurface(void* sub_surface) {
+  if (!sub_surface) return MP_E_ORDER;
+  return Forward(kChannelSubVideo, MP_E_ORDER, &IDecoder::ReturnSurface, sub_surface);
+}
+
+uint32_t CDecoder::ReturnVsubSurfaceFlag(uint32_t flag) {
+  return Forward(kChannelSubVideo, MP_E_ORDER, &IDecoder::ReturnSurfaceFlag, flag);
+}
+
+uint32_t CDecoder::RegisterDecodeCB(MP_DecodeCB function, void* user, uint32_t channel) {
+  if (channel >= kStageChannels) return MP_E_PARAMETER;
+  const ModulePtr module = Keep(channel, [=](DecoderSettings& kept) {
+    kept.channel[channel].decode = function;
+    kept.channel[channel].decode_user = user;
+  });
+  return module ? module->RegisterDecodeCB(function, user) : MP_OK;
+}
+
+uint32_t CDecoder::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user, uint32_t channel) {
+  if (channel >= kStageChannels) return MP_E_PARAMETER;
+  const ModulePtr module = Keep(channel, [=](DecoderSettings& kept) {
+    kept.channel[channel].run_time_info = function;
+    kept.channel[channel].run_time_info_user = user;
+  });
+  return module ? module->RegisterRunTimeInfoCB(function, user) : MP_OK;
+}

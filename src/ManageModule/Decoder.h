@@ -1,0 +1,88 @@
+#pragma once
+
+#include "src/ManageModule/BaseModule.h"
+
+class CDecoder;
+
+struct DecoderSettings {
+  struct Channel {
+    uint32_t decode_type = 0x23;
+    MP_DecodeCB decode = nullptr;
+    void* decode_user = nullptr;
+    MP_RunTimeInfoCB run_time_info = nullptr;
+    void* run_time_info_user = nullptr;
+    int stop = 0;
+  };
+
+  std::array<Channel, kStageChannels> channel;
+  uint32_t engine = 0;  // 0 software, 1 hardware
+  void* window = nullptr;
+};
+
+class CDecoderInput final : public CBaseInput {
+ public:
+  CDecoderInput(CDecoder* owner, uint32_t index) : CBaseInput(index), owner_(owner) {}
+  uint32_t InputData(uint8_t* data, uint32_t length, void* info) override;
+
+ private:
+  CDecoder* const owner_;
+};
+
+// Passes null data on too: decode modules end with it what they pushed.
+class CDecoderOutput final : public CBaseOutput {
+ public:
+  using CBaseOutput::CBaseOutput;
+  uint32_t OutputData(uint8_t* data, uint32_t length, void* info) override { return Push(data, length, info); }
+};
+
+// The third stage. The codec that the splitter puts on an input pin chooses the decode module. Channel 3 is a
+// second video stream, whose module works beside that of channel 0.
+class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public IDecoderStage {
+ public:
+  CDecoder(IPlayerServices* player, int port);
+  ~CDecoder() override;
+
+  ModulePtr GetProxy(uint32_t codec, uint32_t channel);
+  uint32_t Close();
+
+  // Pull path
+  uint32_t DecodeData(_MP_DATA_* in, _MP_DATA_* out, uint32_t channel);
+  uint32_t DecodeInputData(_MP_DATA_* in, uint32_t channel);
+  uint32_t DecodeOutputData(_MP_DATA_* out, uint32_t channel);
+
+  uint32_t PushDecoder(uint32_t channel);
+  uint32_t PushRemainData(uint32_t channel);
+  uint32_t SendOut(uint32_t channel);
+  uint32_t ResetDecode(uint32_t channel);
+  uint32_t ResetModule(uint32_t channel);
+  // Reaches channels 0 and 3 whatever the channel.
+  uint32_t StopFlag(uint32_t channel, int stop);
+  uint32_t GetTimePerFrame(uint32_t* ms, uint32_t channel);
+  uint32_t GetDataInDecode(int* empty, uint32_t channel);
+
+  uint32_t SetDecodeType(_MP_DECODE_TYPE_ type, uint32_t channel);
+  uint32_t SetVideoDecodeWindow(void* window, uint32_t channel);
+  uint32_t SetPlaySpeed(int speed, uint32_t channel);
+  uint32_t SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra, uint32_t channel);
+  uint32_t SetDecodeEngine(uint32_t engine);
+  uint32_t SR_SetConfig(int, void*) { return MP_E_NOT_SUPPORTED; }
+
+  // Surfaces of a hardware decoder; 0x80000005 also when they were given back.
+  uint32_t ReturnSurface(void* surface, void* sub_surface);
+  uint32_t ReturnVsubSurface(void* sub_surface);
+  uint32_t ReturnVsubSurfaceFlag(uint32_t flag);
+
+  uint32_t RegisterDecodeCB(MP_DecodeCB function, void* user, uint32_t channel);
+  uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user, uint32_t channel);
+
+  CBaseInput* GetInput(int index) override { return PinAt(inputs_, index); }
+  CBaseOutput* GetOutput(int index) override { return PinAt(outputs_, index); }
+  void* GetPlayHandle() override { return player_ ? player_->GetPlayHandle() : nullptr; }
+  uint32_t SwitchDecodeEngine(uint32_t engine) override;
+
+ private:
+  IPlayerServices* const player_;
+  const int port_;
+  Pins<CDecoderInput> inputs_;
+  Pins<CDecoderOutput> outputs_;
+};

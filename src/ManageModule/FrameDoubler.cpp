@@ -1,0 +1,165 @@
+#include "src/ManageModule/FrameDoubler.h"
+
+#include <utility>
+
+#include "src/ManageModule/MotionFlow.h"
+#include "src/ManageModule/Renderer.h"
+#include "src/ToolModule/DataCtrl.h"
+
+namespace {
+
+constexpr int kNap = 10;  // ms
+
+MotionFlowPlanes PlanesOf(std::vector<uint8_t>& picture, size_t luma) {
+  return {{picture.data(), picture.data() + luma, picture.data() + luma + luma / 4}};
+}
+
+}  // namespace
+
+class FrameDoubler::Interpolator {
+ public:
+  // False when it refuses the size.
+  bool Make(std::vector<uint8_t>& previous, std::vector<uint8_t>& current, uint32_t width, uint32_t height,
+            std::vector<uint8_t>* between) {
+    MotionFlowParameters parameters = {};
+    parameters.width = width;
+    parameters.height = height;
+    parameters.pictures = 2;
+    parameters.between = 1;
+    if (width != width_ || height != height_) {
+      handle_ = nullptr;
+      width_ = width;
+      height_ = height;
+      MotionFlowMemory memory = {};
+      if (MotionFlow_GetMemSize(&memory, &parameters, 0) != 1) return false;
+      memory_.resize(memory.size / sizeof(std::max_align_t) + 1);
+      memory.data = memory_.data();
+      if (MotionFlow_Create(&memory, &parameters, 0, &handle_) != 1) handle_ = nullptr;
+    }
+    if (!handle_) return false;
+    const size_t luma = size_t{width} * height;
+    between->resize(current.size());
+    const MotionFlowPlanes before = PlanesOf(previous, luma);
+    const MotionFlowPlanes after = PlanesOf(current, luma);
+    const MotionFlowPlanes output = PlanesOf(*between, luma);
+    parameters.previous = &before;
+    parameters.current = &after;
+    parameters.output = &output;
+    return MotionFlow_Process(handle_, &parameters) == 1;
+  }
+  void Reset() {
+    if (handle_) MotionFlow_ResetParam(handle_);
+  }
+
+ private:
+  uint32_t width_ = 0;
+  uint32_t height_ = 0;
+  std::vector<std::max_align_t> memory_;
+  void* handle_ = nullptr;
+};
+
+FrameDoubler::FrameDoubler(CRenderer& renderer, std::function<bool()> may_double)
+    : renderer_(renderer), may_double_(std::move(may_double)), interpolator_(std::make_unique<Interpolator>()) {}
+
+FrameDoubler::~FrameDoubler() {
+  if (!thread_) return;
+  run_ = false;
+  wakeup_.Notify();
+  ZR_WaitForThreadEnd(thread_);
+  ZR_DestroyThread(thread_);
+}
+
+bool FrameDoubler::Start() {
+  thread_ = ZR_CreateThread(
+      nullptr,
+      [](void* doubler) -> void* {
+        static_cast<FrameDoubler*>(doubler)->Run();
+        return nullptr;
+      },
+      this);
+  return thread_ != nullptr;
+}
+
+FrameDoubler::Hold FrameDoubler::Forget() {
+  Hold hold(mutex_);
+  has_previous_ = has_current_ = false;
+  return hold;
+}
+
+void FrameDoubler::Run() {
+  while (run_) {
+    const uint64_t seen = wakeup_.Changes();
+    if (!Pass()) wakeup_.Sleep(kNap, seen);
+  }
+}
+
+// A picture stays where it was until it is queued: whoever counts what is left to show finds it in one of the two.
+bool FrameDoubler::Pass() {
+  std::lock_guard lock(mutex_);
+  std::shared_ptr<CDataCtrl> from;
+  std::shared_ptr<CDataCtrl> to;
+  if (renderer_.GetBackUpList(&from) != MP_OK || !from || renderer_.GetDataList(&to) != MP_OK || !to) return false;
+  if (!has_current_) {
+    if (!from->GetDataNode()) return false;
+    Take(*from);
+    has_between_ = Interpolate();
+    has_current_ = true;
+  }
+  if (!Queue(*to)) return false;
+  from->CommitRead();
+  std::swap(previous_, current_);
+  has_current_ = false;
+  return true;
+}
+
+void FrameDoubler::Take(CDataCtrl& from) {
+  const DATA_NODE& node = *from.GetDataNode();
+  const auto copy = [](std::vector<uint8_t>& out, const uint8_t* data, uint32_t length) {
+    out.assign(data, data + (data ? length : 0));
+  };
+  copy(current_.data, node.data, node.data_length);
+  copy(current_.analysis, node.extra, node.extra_length);
+  copy(current_.watermark, node.watermark, node.watermark_length);
+  current_.kind = node.kind;
+  current_.description = node.frame;
+  current_.description.watermark = current_.watermark.data();
+}
+
+bool FrameDoubler::MayDouble() const {
+  const RENDER_PARA& picture = current_.description;
+  return may_double_() && picture.frame_rate >= 15.0f && picture.frame_rate <= 30.0f && picture.width >= 353 &&
+         picture.width % 16 == 0 && picture.height >= 241 &&
+         current_.data.size() >= uint64_t{picture.width} * picture.height * 3 / 2;
+}
+
+// Makes the picture between the last one and this, when they follow each other.
+bool FrameDoubler::Interpolate() {
+  const bool had_previous = has_previous_;
+  has_previous_ = MayDouble();
+  if (!has_previous_) return false;
+  RENDER_PARA& picture = current_.description;
+  const RENDER_PARA& before = previous_.description;
+  picture.frame_rate *= 2;
+  if (had_previous && before.frame_number + 1 == picture.frame_number && before.width == picture.width &&
+      before.height == picture.height) {
+    return interpolator_->Make(previous_.data, current_.data, picture.width, picture.height, &between_);
+  }
+  interpolator_->Reset();
+  return false;
+}
+
+bool FrameDoubler::Queue(CDataCtrl& to) {
+  if (to.GetEleCount() < 2) has_between_ = false;
+  if (to.GetSpareNodeCount() < (has_between_ ? 2u : 1u)) return false;
+  const RENDER_PARA& picture = current_.description;
+  if (has_between_) {
+    RENDER_PARA between = picture;
+    between.time_stamp = previous_.description.time_stamp + static_cast<uint32_t>(1000.0f / picture.frame_rate);
+    to.InputMainData(between_.data(), static_cast<uint32_t>(between_.size()), nullptr, 0, current_.kind, &between);
+  }
+  const std::vector<uint8_t>& analysis = current_.analysis;
+  to.InputMainData(current_.data.data(), static_cast<uint32_t>(current_.data.size()),
+                   analysis.empty() ? nullptr : analysis.data(), static_cast<uint32_t>(analysis.size()), current_.kind,
+                   &picture);
+  return true;
+}

@@ -1,0 +1,270 @@
+#include "src/ManageModule/FrameSearch.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+#include "src/ManageModule/Decoder.h"
+#include "src/ManageModule/Renderer.h"
+#include "src/ManageModule/Source.h"
+#include "src/ManageModule/Splitter.h"
+
+namespace {
+
+constexpr uint32_t kNoMoreData = 0xFFFFFFFF;
+constexpr uint32_t kWatermarkValid = 0x400;  // in the first word of an analysis record
+// Pictures this close before the aim are kept, for when the next one lies behind it.
+constexpr int32_t kNearFrames = 25;
+constexpr int32_t kNearMs = 1000;
+constexpr uint32_t kFruitlessSplits = 100000;
+
+enum DecodeType : uint32_t { kKeyFrames = 6, kThrowOneB = 7, kThrowTwoB = 8 };
+
+}  // namespace
+
+FrameSearch::FrameSearch(CSource& source, CSplitter& splitter, CDecoder& decoder, CRenderer& renderer, Aim aim,
+                         Options options, std::function<void()> show)
+    : source_(source),
+      splitter_(splitter),
+      decoder_(decoder),
+      renderer_(renderer),
+      aim_(aim),
+      options_(options),
+      show_(std::move(show)) {}
+
+uint32_t FrameSearch::Run() {
+  if (!options_.read_by_splitter) source_.SetFirstReadDataFlag(1, kChannelVideo);
+  while (!found_ && failure_ == MP_OK) {
+    const uint32_t read = Read();
+    if (read == MP_E_END_OF_DATA) {
+      Finish();
+      break;
+    }
+    if (read != MP_OK) return read;
+    while (!found_ && failure_ == MP_OK && SplitAndDecode()) {
+    }
+  }
+  if (options_.read_by_splitter) splitter_.ResetSPFirstIFrameNum();
+  return found_ ? uint32_t{MP_OK} : failure_;
+}
+
+// The first end of the data lets the splitter hand out what it still holds, the second one ends the search.
+uint32_t FrameSearch::Read() {
+  if (ended_ || (options_.read_by_splitter && reads_ > 0)) return MP_E_END_OF_DATA;
+  uint32_t info[2] = {0, consumed_};
+  _MP_DATA_ data = {nullptr, 0, info};
+  const uint32_t result = source_.ReadData(&data, kChannelVideo);
+  const bool stuck = result == MP_OK && reads_ > 1 && consumed_ == 0 && data.length == data_length_;
+  if (result == MP_E_END_OF_DATA || stuck) {
+    ended_ = true;
+    consumed_ = 0;
+    data_ = {nullptr, kNoMoreData, nullptr};
+    return reads_ == 0 ? MP_E_END_OF_DATA : MP_OK;
+  }
+  if (result != MP_OK) return result;
+  if (reads_ == 0 && !options_.read_by_splitter) source_.SetFirstReadDataFlag(0, kChannelVideo);
+  ++reads_;
+  consumed_ = 0;
+  data_ = data;
+  data_length_ = data.length;
+  return MP_OK;
+}
+
+// False when the data gives no more frames.
+bool FrameSearch::SplitAndDecode() {
+  _MP_DATA_ frame = {};
+  if (Split(&frame) != MP_OK) return false;
+  if (!frame.data) return true;
+  switch (splitter_.PulledChannel(kChannelVideo)) {
+    case kChannelVideo:
+      Decode(frame);
+      break;
+    case kChannelPrivate:
+      decoder_.DecodeInputData(&frame, kChannelPrivate);
+      has_analysis_ = true;
+      break;
+    default:
+      break;
+  }
+  return true;
+}
+
+uint32_t FrameSearch::Split(_MP_DATA_* frame) {
+  uint32_t taken = 0;
+  _MP_DATA_ in = {data_.data, data_.length, &taken};
+  if (options_.read_by_splitter) {
+    // The frame that the source named first, then those that follow it.
+    frame->length = splits_++ == 0;
+    return splitter_.SplitData(&in, frame, kChannelVideo);
+  }
+  const uint32_t result = splitter_.SplitData(&in, frame, kChannelVideo);
+  if (ended_) return result;
+  taken = std::min(taken, data_.length);
+  data_.data += taken;
+  data_.length -= taken;
+  consumed_ += taken;
+  splits_ = taken > 0 || frame->data ? 0 : splits_ + 1;
+  return splits_ > kFruitlessSplits ? MP_E_SPLIT : result;
+}
+
+void FrameSearch::Decode(_MP_DATA_& frame) {
+  analysis_ = {};
+  if (has_analysis_ && decoder_.DecodeOutputData(&analysis_, kChannelPrivate) != MP_OK) analysis_ = {};
+  has_analysis_ = false;
+  const uint32_t frame_type = frame.info ? static_cast<const VIDEO_DEC_PARA*>(frame.info)->frame_type : 0;
+
+  RENDER_PARA description = {};
+  _MP_DATA_ decoded = {nullptr, 0, &description};
+  uint32_t result = decoder_.DecodeData(&frame, &decoded, kChannelVideo);
+  if (result == MP_OK || result == MP_E_MORE_OUTPUT) TakeOutput(decoded, frame_type);
+  while (result == MP_E_MORE_OUTPUT && !found_ && failure_ == MP_OK) {
+    decoded = {nullptr, 0, &description};
+    result = decoder_.DecodeOutputData(&decoded, kChannelVideo);
+    if (result == MP_E_MORE_OUTPUT) TakeOutput(decoded, frame_type);
+  }
+}
+
+// The decoder's output is up to three pictures, one behind the other, with the description of the first.
+void FrameSearch::TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type) {
+  RENDER_PARA description = *static_cast<const RENDER_PARA*>(decoded.info);
+  if (!decoded.data) return;
+  const bool surface = description.type == kRenderSurface;
+  const uint64_t size = surface ? decoded.length : uint64_t{description.width} * description.height * 3 / 2;
+  if (size == 0 && !surface) {
+    failure_ = MP_E_DECODE;
+    return;
+  }
+  const uint64_t count =
+      surface ? 1 : std::min<uint64_t>(description.b_picture_count + uint64_t{1}, decoded.length / size);
+  const uint32_t frame_ms = MsPerFrame(description.frame_rate);
+  if (!(description.frame_rate > 0)) description.frame_rate = 25.0f;
+  if (const auto* watermark = static_cast<const INTEL_WATERMARK*>(analysis_.info)) {
+    uint32_t valid = 0;
+    if (analysis_.length >= sizeof(valid)) std::memcpy(&valid, analysis_.data, sizeof(valid));
+    if (valid & kWatermarkValid) {
+      description.watermark = watermark->data;
+      description.watermark_length = watermark->length;
+      description.watermark_present = 1;
+    }
+  }
+
+  std::vector<Picture> pictures;
+  for (uint32_t i = 0; i < count; ++i) {
+    Picture& picture = pictures.emplace_back();
+    picture.data = decoded.data + i * size;
+    picture.size = static_cast<uint32_t>(size);
+    picture.description = description;
+    picture.description.frame_number += i;
+    picture.description.container_frame_number += i;
+    picture.description.time_stamp += i * frame_ms;
+    picture.analysis = analysis_.data;
+    picture.analysis_size = analysis_.length;
+  }
+  if (TakeByDecodeType(pictures, frame_type)) return;
+  for (const Picture& picture : pictures) Take(picture);
+}
+
+// Decoding that leaves pictures out never gives some numbers; what stands for them is shown. False when the
+// ordinary rules hold.
+bool FrameSearch::TakeByDecodeType(const std::vector<Picture>& pictures, uint32_t frame_type) {
+  if (aim_.type == MP_POS_RATIO || pictures.empty()) return false;
+  const RENDER_PARA& first = pictures[0].description;
+  const int32_t distance = DistanceTo(first);
+  const int32_t frame = aim_.type == MP_POS_FRAME ? 1 : static_cast<int32_t>(MsPerFrame(first.frame_rate));
+  if (options_.decode_type == kKeyFrames) {
+    bool shown = true;
+    if (options_.smart) {
+      shown = (aim_.type != MP_POS_FRAME || distance <= 0) && !(options_.reverse && first.smart_frame_type == 1);
+    } else if (options_.reverse && !options_.read_by_splitter) {
+      shown = first.key_frame && distance <= 0;
+    }
+    if (shown) {
+      for (const Picture& picture : pictures) Show(picture);
+    }
+    return true;
+  }
+  if (frame_type != kFrameTwoB) return false;
+  if (options_.decode_type == kThrowTwoB && pictures.size() == 1 && distance >= 0 && distance <= 2 * frame) {
+    Show(pictures[0]);
+    return true;
+  }
+  if (options_.decode_type == kThrowOneB && pictures.size() == 2 && distance == 2 * frame) {
+    Show(pictures[1]);
+    return true;
+  }
+  return false;
+}
+
+int32_t FrameSearch::DistanceTo(const RENDER_PARA& description) const {
+  const uint32_t at = aim_.type == MP_POS_FRAME ? description.frame_number : description.time_stamp;
+  return static_cast<int32_t>(aim_.value - at);
+}
+
+void FrameSearch::Take(const Picture& picture) {
+  if (failure_ != MP_OK) return;
+  if (found_) {
+    Picture next = picture;
+    renderer_.InputData(next.data, next.size, next.analysis, static_cast<int>(next.analysis_size), &next.description,
+                        kChannelVideo);
+    return;
+  }
+  const int32_t distance = aim_.type == MP_POS_RATIO ? 0 : DistanceTo(picture.description);
+  if (aim_.type == MP_POS_FRAME && picture.description.frame_number == 0 && picture.description.time_stamp > 0) {
+    failure_ = MP_E_NOT_SUPPORTED;
+    return;
+  }
+  if (!std::exchange(any_picture_, true)) {
+    first_number_ = picture.description.frame_number;
+    if (distance < 0 && first_number_ > 0 && options_.read_by_splitter && aim_.type == MP_POS_TIME) {
+      failure_ = MP_E_NOT_FOUND;
+      return;
+    }
+  }
+  if (distance == 0) {
+    Show(picture);
+  } else if (distance < 0) {
+    if (kept_ && aim_.type == MP_POS_TIME) {
+      ShowKept();
+      Take(picture);
+    } else {
+      Show(picture);
+    }
+  } else if (distance <= (aim_.type == MP_POS_FRAME ? kNearFrames : kNearMs) &&
+             picture.description.type != kRenderSurface) {
+    if (!kept_) kept_.emplace();
+    kept_->data.assign(picture.data, picture.data + picture.size);
+    kept_->analysis.assign(picture.analysis, picture.analysis + picture.analysis_size);
+    kept_->description = picture.description;
+    kept_->description.watermark = nullptr;
+    kept_->description.watermark_length = 0;
+    kept_->description.watermark_present = 0;
+  }
+}
+
+void FrameSearch::Show(Picture picture) {
+  renderer_.DirectPlay(picture.data, picture.size, picture.analysis, picture.analysis_size, &picture.description,
+                       kChannelVideo);
+  show_();
+  found_ = true;
+}
+
+void FrameSearch::ShowKept() {
+  Show({kept_->data.data(), static_cast<uint32_t>(kept_->data.size()), kept_->description, kept_->analysis.data(),
+        static_cast<uint32_t>(kept_->analysis.size())});
+}
+
+// No more data: the decoder gives what it held back for its order, and if the aim lies behind that too, the
+// last picture is shown.
+void FrameSearch::Finish() {
+  analysis_ = {};
+  for (int i = 0; i < 32 && !found_ && failure_ == MP_OK; ++i) {
+    RENDER_PARA description = {};
+    _MP_DATA_ decoded = {nullptr, kNoMoreData, &description};
+    const uint32_t result = decoder_.DecodeOutputData(&decoded, kChannelVideo);
+    if (result != MP_OK && result != MP_E_MORE_OUTPUT) break;
+    TakeOutput(decoded, 0);
+  }
+  if (!found_ && kept_) ShowKept();
+  if (!found_ && failure_ == MP_OK) failure_ = MP_E_END_OF_DATA;
+}

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "common/MediaTypes.h"
+
+class CDecoder;
+class CRenderer;
+class CSource;
+class CSplitter;
+
+// Pulls frames through the pipeline, from where the source was positioned to the picture that the application
+// asked for. That one is shown, and those that came out of the decoder behind it are queued.
+//
+// By frame number it is the picture of that number, or the next one when it is missing; by time the one that is on
+// screen at that time; by ratio the first that decodes.
+class FrameSearch {
+ public:
+  struct Aim {
+    _MP_POS_TYPE_ type = MP_POS_RATIO;
+    uint32_t value = 0;
+  };
+  struct Options {
+    uint32_t decode_type = 0;
+    bool reverse = false;
+    bool smart = false;             // the file's key frames may depend on an earlier reference frame
+    bool read_by_splitter = false;  // a file that its splitter reads: the source only names the frame
+  };
+
+  // show: puts the oldest queued picture on screen.
+  FrameSearch(CSource& source, CSplitter& splitter, CDecoder& decoder, CRenderer& renderer, Aim aim, Options options,
+              std::function<void()> show);
+
+  // MP_E_NOT_FOUND when a file that its splitter reads was positioned behind the time asked for, MP_E_NOT_SUPPORTED
+  // when its frames carry no numbers, MP_E_END_OF_DATA when the data ended before any picture came near.
+  uint32_t Run();
+
+  // Of the data that the source gave last.
+  uint32_t Consumed() const { return consumed_; }
+  uint32_t FirstNumber() const { return first_number_; }
+
+ private:
+  // A picture with its analysis data.
+  struct Picture {
+    uint8_t* data = nullptr;
+    uint32_t size = 0;
+    RENDER_PARA description = {};
+    uint8_t* analysis = nullptr;
+    uint32_t analysis_size = 0;
+  };
+  struct KeptPicture {
+    std::vector<uint8_t> data;
+    std::vector<uint8_t> analysis;
+    RENDER_PARA description;
+  };
+
+  uint32_t Read();
+  bool SplitAndDecode();
+  uint32_t Split(_MP_DATA_* frame);
+  void Decode(_MP_DATA_& frame);
+  void TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type);
+  bool TakeByDecodeType(const std::vector<Picture>& pictures, uint32_t frame_type);
+  void Take(const Picture& picture);
+  void Show(Picture picture);
+  void ShowKept();
+  void Finish();
+  int32_t DistanceTo(const RENDER_PARA& description) const;
+
+  CSource& source_;
+  CSplitter& splitter_;
+  CDecoder& decoder_;
+  CRenderer& renderer_;
+  const Aim aim_;
+  const Options options_;
+  const std::function<void()> show_;
+
+  _MP_DATA_ data_ = {};
+  uint32_t data_length_ = 0;  // as the source gave it
+  uint32_t consumed_ = 0;
+  uint32_t reads_ = 0;
+  uint32_t splits_ = 0;  // of a file that the splitter reads; else those in a row that gave nothing
+  bool ended_ = false;
+  bool has_analysis_ = false;
+  _MP_DATA_ analysis_ = {};
+  std::optional<KeptPicture> kept_;  // the last one before the aim
+  bool any_picture_ = false;
+  uint32_t first_number_ = 0;
+  bool found_ = false;
+  uint32_t failure_ = 0;
+};

@@ -1,0 +1,255 @@
+#include "src/ManageModule/SdpParser.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cstring>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/MediaTypes.h"
+
+namespace {
+
+constexpr uint32_t kMaxSessionText = 64 * 1024;
+constexpr size_t kMaxLine = 16383;
+constexpr size_t kMaxName = 255;
+constexpr size_t kMaxParameterSet = 1023;
+constexpr uint32_t kFirstDynamicPayload = 96;
+constexpr std::string_view kBlanks = " \t\r\n";
+constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
+
+void SkipBlanks(std::string_view& text) {
+  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+}
+
+// The next word of text, cut to size characters; text goes on at the delimiter.
+std::string_view get_word_until_chars(std::string_view& text, size_t size, std::string_view delimiters) {
+  SkipBlanks(text);
+  const std::string_view word = text.substr(0, text.find_first_of(delimiters));
+  text.remove_prefix(word.size());
+  return word.substr(0, size);
+}
+
+bool SkipPrefix(std::string_view& text, std::string_view prefix) {
+  if (!text.starts_with(prefix)) return false;
+  text.remove_prefix(prefix.size());
+  return true;
+}
+
+// What isn't a number is 0.
+uint32_t Number(std::string_view word, int base = 10) {
+  if (base == 16 && (word.starts_with("0x") || word.starts_with("0X"))) word.remove_prefix(2);
+  uint32_t value = 0;
+  std::from_chars(word.data(), word.data() + word.size(), value, base);
+  return value;
+}
+
+int HexDigit(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+  return -1;
+}
+
+// Pairs of digits with blanks anywhere, up to the first other character.
+std::vector<uint8_t> hex_to_data(std::string_view text) {
+  std::vector<uint8_t> data;
+  int high = -1;
+  for (const char c : text) {
+    if (kBlanks.find(c) != kBlanks.npos) continue;
+    const int digit = HexDigit(c);
+    if (digit < 0) break;
+    if (high < 0) {
+      high = digit;
+    } else {
+      data.push_back(static_cast<uint8_t>(high << 4 | digit));
+      high = -1;
+    }
+  }
+  return data;
+}
+
+std::vector<uint8_t> DecodeBase64(std::string_view text) {
+  constexpr std::string_view kAlphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+  std::vector<uint8_t> data;
+  uint32_t bits = 0;
+  int count = 0;
+  for (const char c : text) {
+    const size_t value = kAlphabet.find(c);
+    if (value == kAlphabet.npos) break;
+    bits = (bits << 6 | static_cast<uint32_t>(value)) & 0xFFFFFF;
+    count += 6;
+    if (count >= 8) {
+      count -= 8;
+      data.push_back(static_cast<uint8_t>(bits >> count));
+    }
+  }
+  return data;
+}
+
+class SessionParser {
+ public:
+  explicit SessionParser(_RTP_SESSION_IF_* session) : session_(*session) {}
+
+  void Media(std::string_view line) {
+    const std::string_view media = get_word_until_chars(line, 63, kBlanks);
+    const bool video = media == "video";
+    if (!video && media != "audio") return;
+    // Video may come as two streams, the second of which the media line describes.
+    const uint32_t taken = video ? 2 : 1;
+    if (session_.stream_count + taken > std::size(session_.stream)) return;
+    for (uint32_t i = 0; i < taken; ++i) session_.stream[session_.stream_count++].kind = video;
+
+    get_word_until_chars(line, 63, kBlanks);  // port
+    get_word_until_chars(line, 63, kBlanks);  // protocol
+    _RTP_SESSION_STREAM_& stream = session_.stream[session_.stream_count - 1];
+    stream.payload_type = Number(get_word_until_chars(line, 63, kBlanks));
+    switch (stream.payload_type) {
+      case 0:
+        stream.codec = kCodecG711U;
+        stream.clock_rate = 8000;
+        break;
+      case 8:
+        stream.codec = kCodecG711A;
+        stream.clock_rate = 8000;
+        break;
+      case 14:
+        stream.codec = kCodecMpegAudio;
+        stream.clock_rate = 90000;
+        break;
+      case 26:
+        stream.codec = kCodecMjpeg;
+        stream.clock_rate = 90000;
+        break;
+    }
+  }
+
+  void Attribute(std::string_view line) {
+    if (SkipPrefix(line, "rtpmap:")) {
+      RtpMap(line);
+    } else if (SkipPrefix(line, "fmtp:")) {
+      FormatParameters(line);
+    } else if (SkipPrefix(line, "ssrc:")) {
+      const uint32_t ssrc = Number(get_word_until_chars(line, 8, kBlanks), 16);
+      const auto streams = Streams();
+      const auto stream = std::find_if(streams.begin(), streams.end(),
+                                       [](const _RTP_SESSION_STREAM_& s) { return s.kind == 1 && s.ssrc == 0; });
+      if (stream != streams.end()) stream->ssrc = ssrc;
+    } else if (SkipPrefix(line, "v_ssrc:string")) {
+      VideoSsrc(line);
+    } else if (SkipPrefix(line, "camera_mark:int")) {
+      const uint32_t mark = Number(get_word_until_chars(line, 63, kBlanks));
+      for (_RTP_SESSION_STREAM_& stream : Streams()) stream.camera_mark = mark;
+    }
+  }
+
+ private:
+  std::span<_RTP_SESSION_STREAM_> Streams() { return {session_.stream, session_.stream_count}; }
+
+  _RTP_SESSION_STREAM_* StreamOfPayload(std::string_view& line) {
+    const uint32_t payload_type = Number(get_word_until_chars(line, 63, kBlanks));
+    for (_RTP_SESSION_STREAM_& stream : Streams()) {
+      if (stream.payload_type == payload_type) return &stream;
+    }
+    return nullptr;
+  }
+
+  void RtpMap(std::string_view line) {
+    _RTP_SESSION_STREAM_* const stream = StreamOfPayload(line);
+    if (!stream) return;
+    const std::string_view name = get_word_until_chars(line, kMaxName, "/ \t");
+    if (stream->payload_type >= kFirstDynamicPayload) {
+      if (name == "H264") stream->codec = kCodecH264;
+      if (name == "H265") stream->codec = kCodecHevc;
+      if (name == "MP4V-ES") stream->codec = kCodecMpeg4;
+      if (name == "mpeg4-generic" || name == "MPEG4-GENERIC") stream->codec = kCodecAac;
+    }
+    if (SkipPrefix(line, "/")) stream->clock_rate = Number(get_word_until_chars(line, 63, "/ \t"));
+  }
+
+  void FormatParameters(std::string_view line) {
+    _RTP_SESSION_STREAM_* const stream = StreamOfPayload(line);
+    if (!stream) return;
+    for (bool usable = true; usable && !line.empty(); SkipPrefix(line, ";")) {
+      SkipBlanks(line);
+      SkipPrefix(line, "/");
+      const std::string_view key = get_word_until_chars(line, kMaxName, "=;");
+      if (!SkipPrefix(line, "=")) continue;
+      SkipBlanks(line);
+      SkipPrefix(line, "/");
+      const std::string_view value = get_word_until_chars(line, kMaxLine, ";");
+      if (stream->codec == kCodecH264 && key == "sprop-parameter-sets") {
+        usable = AddParameterSets(value, stream);
+      } else if (stream->codec == kCodecMpeg4 && key == "config") {
+        const std::vector<uint8_t> config = hex_to_data(value);
+        usable = config.size() <= sizeof(stream->config);
+        if (!usable) continue;
+        stream->config_length = 0;
+        Append(config, stream);
+      }
+    }
+  }
+
+  static bool AddParameterSets(std::string_view sets, _RTP_SESSION_STREAM_* stream) {
+    while (!sets.empty()) {
+      const std::vector<uint8_t> set = DecodeBase64(get_word_until_chars(sets, kMaxParameterSet, ","));
+      SkipPrefix(sets, ",");
+      if (set.empty()) continue;
+      if (stream->config_length + sizeof(kStartCode) + set.size() > sizeof(stream->config)) return false;
+      Append(kStartCode, stream);
+      Append(set, stream);
+    }
+    return true;
+  }
+
+  static void Append(std::span<const uint8_t> data, _RTP_SESSION_STREAM_* stream) {
+    std::copy(data.begin(), data.end(), stream->config + stream->config_length);
+    stream->config_length += static_cast<uint32_t>(data.size());
+  }
+
+  // "1 0x11223344 2 0x55667788", each number as the bytes lie in the packet.
+  void VideoSsrc(std::string_view line) {
+    for (int item = 0; item < 2; ++item) {
+      const uint32_t index = Number(get_word_until_chars(line, 3, kBlanks), 16);
+      if (index < 1 || index > 2 || line.size() < 11) break;
+      _RTP_SESSION_STREAM_& stream = session_.stream[index - 1];
+      stream.ssrc = __builtin_bswap32(Number(line.substr(3, 8), 16));
+      stream.kind = 1;
+      line.remove_prefix(std::min<size_t>(12, line.size()));
+    }
+    session_.stream_count = 2;
+  }
+
+  _RTP_SESSION_IF_& session_;
+};
+
+}  // namespace
+
+void sdp_parse(const char* text, int length, _RTP_SESSION_IF_* session) {
+  if (!text || !session) return;
+  SessionParser parser(session);
+  const std::string_view whole = text;
+  std::string_view rest = whole;
+  while (static_cast<int64_t>(whole.size() - rest.size()) < length) {
+    SkipBlanks(rest);
+    if (rest.empty()) break;
+    const char type = rest.front();
+    rest.remove_prefix(1);
+    SkipPrefix(rest, "=");
+    const std::string_view line = rest.substr(0, std::min(rest.find_first_of("\r\n"), kMaxLine));
+    if (type == 'm') parser.Media(line);
+    if (type == 'a') parser.Attribute(line);
+    const size_t end = rest.find('\n');
+    rest.remove_prefix(end == rest.npos ? rest.size() : end + 1);
+  }
+}
+
+bool ParseSessionText(const void* text, uint32_t length, _RTP_SESSION_IF_* session) {
+  if (!text || length == 0 || length > kMaxSessionText) return false;
+  const std::string copy(static_cast<const char*>(text), length);
+  sdp_parse(copy.c_str(), static_cast<int>(length), session);
+  return true;
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+
+// Where the threads of a player sleep: for a time, or until the player changes in a way that they may have to
+// act on. A thread reads Changes() before it looks at the player's state, so that no change is slept through.
+class Wakeup {
+ public:
+  uint64_t Changes() const { return changes_; }
+
+  void Notify() {
+    {
+      std::lock_guard lock(mutex_);
+      ++changes_;
+    }
+    changed_.notify_all();
+  }
+
+  void Sleep(int ms, uint64_t seen) {
+    std::unique_lock lock(mutex_);
+    changed_.wait_for(lock, std::chrono::milliseconds(ms), [&] { return changes_ != seen; });
+  }
+
+ private:
+  std::atomic<uint64_t> changes_ = 0;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+};
+
+// A value that several threads of a player read and write. Unlike std::atomic it can be copied, so that a
+// record of them returns to its initial state in one assignment.
+template <class T>
+class Shared {
+ public:
+  Shared(T value = {}) : value_(value) {}
+  Shared(const Shared& other) : value_(other.value_.load()) {}
+  Shared& operator=(const Shared& other) { return *this = other.value_.load(); }
+  Shared& operator=(T value) {
+    value_ = value;
+    return *this;
+  }
+  operator T() const { return value_; }
+
+ private:
+  std::atomic<T> value_;
+};

@@ -1,0 +1,355 @@
+#include <algorithm>
+#include <cmath>
+
+#include "src/ManageModule/Renderer.h"
+#include "src/ManageModule/player_locks.h"
+
+namespace {
+
+constexpr int kUntilChange = 1000;     // ms; whoever changes something that counts wakes the thread
+constexpr int kRefreshInterval = 500;  // ms; a window may lose its picture without telling
+constexpr int kTolerance = 14;         // ms; a frame this close to its time is shown
+constexpr int64_t kLongestStep = 17000;
+constexpr int kStartLatency = 50;
+
+int64_t ToMs(double value) {
+  return static_cast<int64_t>(std::clamp(value, -1e15, 1e15));
+}
+
+}  // namespace
+
+// The clock of the display thread: it shows clock_offset at start.
+struct CMPManager::DisplayClock {
+  int64_t start = 0;
+  bool reverse = false;
+};
+
+bool CMPManager::MayShow() const {
+  const MP_STATUS status = state_.status;
+  return (status == MP_STATUS_PLAY || status == MP_STATUS_REVERSE) && display_holds_ == 0;
+}
+
+uint32_t CMPManager::CreateTimer() {
+  if (state_.timer_type != 1 && state_.timer_type != 2) return MP_E_NOT_SUPPORTED;
+  if (state_.by_time) {
+    if (display_thread_) return MP_OK;
+    display_run_ = true;
+    display_thread_ = ZR_CreateThread(
+        nullptr,
+        [](void* player) -> void* {
+          static_cast<CMPManager*>(player)->MDisplayByTimeThread();
+          return nullptr;
+        },
+        this);
+    return display_thread_ ? MP_OK : MP_E_NO_MEMORY;
+  }
+  std::lock_guard lock(timer_mutex_);
+  if (display_timer_) return MP_OK;
+  display_timer_ = ZR_CreateTimer(
+      kTimerPeriodic, IsLive() ? 20u : uint32_t{state_.display_interval},
+      [](void* player) { static_cast<CMPManager*>(player)->DisplayTimerThread(); }, this);
+  return display_timer_ ? MP_OK : MP_E_NO_MEMORY;
+}
+
+void CMPManager::DestroyTimer() {
+  ZR_TIMER timer;
+  {
+    std::lock_guard lock(timer_mutex_);
+    timer = std::exchange(display_timer_, nullptr);
+  }
+  if (timer) ZR_DestroyTimer(timer);
+  if (!display_thread_) return;
+  display_run_ = false;
+  wakeup_.Notify();
+  ZR_WaitForThreadEnd(display_thread_);
+  ZR_DestroyThread(display_thread_);
+  display_thread_ = nullptr;
+}
+
+uint32_t CMPManager::SetTimePerFrame(uint32_t ms) {
+  if (ms == state_.time_per_frame) return MP_OK;
+  state_.time_per_frame = ms;
+  UpdateDisplayInterval();
+  return MP_OK;
+}
+
+void CMPManager::UpdateDisplayInterval() {
+  const int speed = state_.speed;
+  const uint32_t ms = state_.time_per_frame;
+  const uint64_t interval =
+      speed > 0 ? ms / static_cast<uint32_t>(speed) : uint64_t{ms} * static_cast<uint32_t>(-speed);
+  // Never 0: the timer would not sleep.
+  state_.display_interval = static_cast<uint32_t>(std::clamp<uint64_t>(interval, 1, UINT32_MAX));
+  std::lock_guard lock(timer_mutex_);
+  if (display_timer_ && !IsLive()) ZR_ChangeInterval(display_timer_, state_.display_interval);
+}
+
+void CMPManager::DisplayTimerThread() {
+  if (!MayShow()) {
+    if (ZR_GetTickCount() - last_refresh_ >= kRefreshInterval) RefreshPicture();
+  } else if (renderer_->GetOneFrameNeedDisplay() == 1) {
+    DisplayOneFrame(kChannelVideo);
+  }
+}
+
+void CMPManager::MDisplayByTimeThread() {
+  DisplayClock clock;
+  while (display_run_) {
+    const uint64_t seen = wakeup_.Changes();
+    if (state_.status == MP_STATUS_STOP) {
+      wakeup_.Sleep(kUntilChange, seen);
+    } else if (!MayShow()) {
+      RefreshPicture();
+      SetIdleInGroup();
+      wakeup_.Sleep(kRefreshInterval, seen);
+    } else if (state_.group >= 0 && !IsLive()) {
+      SyncDisplayBySysTime(seen);
+    } else {
+      DisplayByTime(clock, seen);
+    }
+  }
+}
+
+// One pass: shows or drops what is due, or sleeps.
+void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
+  const float speed = state_.play_speed;
+  const bool with_sound = state_.sound_on && state_.audio_clock;
+  uint32_t video = 0;
+  uint32_t audio = 0;
+  const bool has_video = renderer_->GetTimeStamp(video, kChannelVideo) == MP_OK;
+  const bool has_audio = with_sound && renderer_->GetTimeStamp(audio, kChannelAudio) == MP_OK;
+
+  if (!has_video) {
+    if (IsLive() && speed > 1.0f && speed < 2.0f) {
+      // It has caught up.
+      state_.play_speed = 1.0f;
+      state_.latency = kStartLatency;
+      state_.rebase = true;
+    }
+    wakeup_.Sleep(speed < 2.0f ? 5 : 1, seen);
+    if (with_sound) PlayAudioBeforeVideo(has_audio, audio, video, seen);
+    return;
+  }
+  if (state_.latency == -1) {
+    DisplayOneFrame(kChannelVideo);
+    return wakeup_.Sleep(1, seen);
+  }
+
+  const bool reverse = state_.status == MP_STATUS_REVERSE;
+  const int64_t now = ZR_GetTickCount();
+  int64_t elapsed = 0;
+  if (state_.rebase || reverse != clock.reverse) {
+    state_.rebase = false;
+    clock.reverse = reverse;
+    if (!IsLive()) state_.latency = 0;
+    state_.clock_offset = state_.last_shown = video;
+    clock.start = now;
+    if (state_.latency == 0) DisplayOneFrame(kChannelVideo);
+    if (with_sound) PlayAudioBeforeVideo(has_audio, audio, video, seen);
+  } else {
+    elapsed = now - clock.start;
+    int64_t distance = static_cast<int32_t>(video - state_.clock_offset);
+    int64_t step = static_cast<int32_t>(video - state_.last_shown);
+    if (reverse) {
+      distance = -distance;
+      step = -step;
+    }
+    if (distance < 0 || step < 0 || step > kLongestStep) {
+      state_.latency = kStartLatency;
+      state_.rebase = true;
+      return wakeup_.Sleep(1, seen);
+    }
+    VideoPlay(distance, elapsed, video, with_sound, seen);
+  }
+  if (with_sound) AudioPlay(has_audio, audio, elapsed, seen);
+}
+
+// distance: from the clock's offset to the frame.
+void CMPManager::VideoPlay(int64_t distance, int64_t elapsed, uint32_t time_stamp, bool with_sound, uint64_t seen) {
+  _MP_FRAME_INFO_ frame = {};
+  renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
+  double speed = state_.play_speed;
+  if (frame.play_speed > 1.0f && speed <= 1.0 && frame.time_per_frame <= 999 && state_.status != MP_STATUS_REVERSE) {
+    speed = frame.play_speed;
+    state_.rebase = true;
+  }
+  const int64_t early = ToMs(static_cast<double>(distance + state_.latency) / speed) - elapsed;
+  if (early > kTolerance) {
+    // Sound needs its turn every few milliseconds.
+    const int64_t longest = early > 1000 ? 100 : with_sound ? 5 : 50;
+    wakeup_.Sleep(static_cast<int>(std::min(early - kTolerance, longest)), seen);
+  } else if (early >= -kTolerance) {
+    DisplayOneFrame(kChannelVideo);
+    state_.last_shown = time_stamp;
+  } else {
+    VideoLate(time_stamp, seen);
+  }
+}
+
+void CMPManager::VideoLate(uint32_t time_stamp, uint64_t seen) {
+  const uint32_t waiting = WaitingFrames(kChannelVideo);
+  if (IsLive()) {
+    if (waiting < 2 || state_.decode_engine == 1) {
+      DisplayOneFrame(kChannelVideo);
+      state_.last_shown = time_stamp;
+    } else {
+      for (uint32_t i = 2; i <= std::min(waiting, 4u); ++i) ThrowOneFrame(kChannelVideo);
+    }
+    return;
+  }
+  struct Drop {
+    float speed;
+    uint32_t waiting;
+    int nap;  // gives the decoder time to fill the queue
+  };
+  constexpr Drop kDrops[] = {{1, 2, 1}, {2, 3, 1}, {4, 5, 2}, {8, 7, 3}, {16, 9, 4}};
+  for (const Drop& drop : kDrops) {
+    if (state_.play_speed < drop.speed || waiting < drop.waiting) break;
+    ThrowOneFrame(kChannelVideo);
+    wakeup_.Sleep(drop.nap, seen);
+  }
+  DisplayOneFrame(kChannelVideo);
+  state_.last_shown = time_stamp;
+}
+
+void CMPManager::AudioPlay(bool has_audio, uint32_t audio, int64_t elapsed, uint64_t seen) {
+  if (state_.status == MP_STATUS_REVERSE) return ThrowOneFrame(kChannelAudio);
+  uint32_t spare = 0;
+  const uint32_t waiting = WaitingFrames(kChannelAudio, &spare);
+  if (!has_audio || waiting == 0) return wakeup_.Sleep(1, seen);
+  if (state_.sound_start) {
+    uint32_t ms = 0;
+    decoder_->GetTimePerFrame(&ms, kChannelAudio);
+    if (waiting < (IsLive() && ms >= 50 ? 5u : 13u) && spare > 0) return;
+    state_.sound_start = false;
+  }
+
+  const float speed = state_.play_speed;
+  const auto early = [&] {
+    const int32_t distance = static_cast<int32_t>(audio - state_.clock_offset);
+    return ToMs((int64_t{distance} + state_.latency) / double{speed}) - elapsed;
+  };
+  // Also when the next stage can't go on without room here.
+  const bool blocked = state_.last_result == MP_E_SOUND_PENDING;
+  if (early() > kTolerance) {
+    if (blocked) {
+      if (DisplayOneFrame(kChannelAudio) == MP_OK) DisplayOneFrame(kChannelAudio);
+    } else if (waiting + spare < 5 ? spare <= 1 : spare * 5 <= waiting + spare) {
+      DisplayOneFrame(kChannelAudio);
+    }
+  } else if (early() >= -kTolerance || IsLive()) {
+    if (DisplayOneFrame(kChannelAudio) == MP_E_SOUND_OUTPUT) wakeup_.Sleep(1, seen);
+  } else {
+    if (speed >= 2.0f && waiting >= 2) ThrowOneFrame(kChannelAudio);
+    while (MayShow() && display_run_ && early() < 0) {
+      if (DisplayOneFrame(kChannelAudio) != MP_OK) {
+        wakeup_.Sleep(1, seen);
+        if (!blocked || state_.is_file) return;
+        ThrowOneFrame(kChannelAudio);
+      }
+      const uint32_t played = audio;
+      // A device that takes nothing more must not hold the pictures up.
+      if (renderer_->GetTimeStamp(audio, kChannelAudio) != MP_OK || audio == played) return;
+    }
+  }
+}
+
+// Plays the sound that lies before the picture.
+void CMPManager::PlayAudioBeforeVideo(bool has_audio, uint32_t audio, uint32_t video, uint64_t seen) {
+  if (state_.status == MP_STATUS_REVERSE) return ThrowOneFrame(kChannelAudio);
+  const uint32_t decode_type = state_.decode_type;
+  if (!renderer_->GetNeedDisplay(kChannelVideo) || decode_type == 1 || decode_type == 3 || video == 0) {
+    DisplayOneFrame(kChannelAudio);
+    return;
+  }
+  if (!has_audio) return;
+  const bool gathers =
+      WaitingFrames(kChannelAudio) < 11 && state_.latency != -1 && (state_.last_interval < 1000 || state_.is_file);
+  while (MayShow() && display_run_) {
+    const bool blocked = state_.last_result == MP_E_SOUND_PENDING;
+    if ((audio <= 400 && gathers) || (audio >= video && !blocked)) return;
+    if (DisplayOneFrame(kChannelAudio) != MP_OK) return wakeup_.Sleep(1, seen);
+    const uint32_t played = audio;
+    if (renderer_->GetTimeStamp(audio, kChannelAudio) != MP_OK || audio == played) return;
+    if (audio >= video && blocked) return;
+  }
+}
+
+// Nothing is shown, and nothing dropped, once the player holds the display: a seek has begun to fill the queue.
+uint32_t CMPManager::DisplayOneFrame(uint32_t channel) {
+  CMPLock lock(display_lock_);
+  if (!MayShow()) return MP_OK;
+  _MP_FRAME_INFO_ frame = {};
+  renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
+  if (channel != kChannelVideo) return renderer_->RenderData(0, channel);
+  const uint32_t result = ShowFrame();
+  state_.last_interval = frame.time_per_frame;
+  if (IsLive() && state_.latency >= 0 && frame.time_per_frame <= 100) SteerLatency(frame);
+  return result;
+}
+
+uint32_t CMPManager::ShowFrame() {
+  const WorkMark mark(this, WorkMark::kShowing);
+  const uint32_t result = renderer_->RenderData(0, kChannelVideo);
+  if (result == MP_OK) ReturnShownSurface();
+  return result;
+}
+
+void CMPManager::ThrowOneFrame(uint32_t channel) {
+  CMPLock lock(display_lock_);
+  if (MayShow()) renderer_->ThrowOneFrameData(channel);
+}
+
+// Keeps a live stream as close to its source as its jitter allows.
+void CMPManager::SteerLatency(const _MP_FRAME_INFO_& frame) {
+  uint32_t spare = 0;
+  const uint32_t waiting = WaitingFrames(kChannelVideo, &spare);
+  const uint32_t frames = state_.latency_frames;
+  const uint32_t shown = state_.pacing.shown = state_.pacing.shown + 1;
+  if (state_.pacing.steady) {
+    int lag = state_.pacing.lag;
+    if (waiting + 3 <= frames && state_.play_speed == 1.0f) lag = std::min(lag + 20, 2000);
+    if ((waiting + 1 >= frames || spare < 2) && lag >= 10) lag -= 10;
+    state_.pacing.lag = lag;
+    const int latency = state_.latency;
+    if (shown % 30 == 0 && std::abs(latency - lag) > 14) {
+      if (latency > lag && latency >= 60) state_.latency = latency - 5;
+      if (latency < lag) state_.latency = latency + 10;
+    }
+  }
+  if (shown % 10 != 0) return;
+  const uint32_t arrived = state_.pacing.elapsed;
+  if (frame.time_stamp >= arrived) return;
+  const uint32_t behind = arrived - frame.time_stamp;
+  if (behind > 6000) {
+    if (waiting + spare > 0 && spare * 5 <= (waiting + spare) * 2) state_.play_speed = 1.1f;
+    return;
+  }
+  const int drift = static_cast<int>(behind) - state_.latency;
+  if (std::abs(drift) < 150) return;
+  state_.clock_offset = state_.clock_offset + (drift < 1 ? -5 : 5);
+}
+
+uint32_t CMPManager::WaitingFrames(uint32_t channel, uint32_t* spare) {
+  uint32_t waiting = 0;
+  uint32_t unused = 0;
+  return renderer_->GetNodeCount(&waiting, spare ? spare : &unused, channel) == MP_OK ? waiting : 0;
+}
+
+// A surface of the hardware decoder is lent, also to the screen.
+void CMPManager::ReturnShownSurface() {
+  if (state_.decode_engine != 1) return;
+  uint8_t* surface = nullptr;
+  uint8_t* sub_surface = nullptr;
+  if (renderer_->GetLastSurface(&surface, &sub_surface) == MP_OK) decoder_->ReturnSurface(surface, sub_surface);
+}
+
+void CMPManager::RefreshPicture() {
+  last_refresh_ = ZR_GetTickCount();
+  if (IsShowing()) renderer_->Refresh(0, kChannelVideo);
+}
+
+uint32_t CMPManager::Refresh(int region) {
+  if (!renderer_) return MP_E_NOT_READY;
+  return IsShowing() ? renderer_->Refresh(region, kChannelVideo) : MP_E_ORDER;
+}

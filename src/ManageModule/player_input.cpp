@@ -1,0 +1,238 @@
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "ZelvoFile.h"
+#include "common/ByteReader.h"
+#include "common/StartCode.h"
+#include "src/ManageModule/MPManager.h"
+#include "src/ManageModule/Renderer.h"
+#include "src/ManageModule/SdpParser.h"
+#include "src/ManageModule/Source.h"
+#include "src/ManageModule/Splitter.h"
+
+namespace {
+
+constexpr uint32_t kSessionPrefix = 12;  // in front of a pushed session text
+constexpr int kOwnFormatLatency = 300;
+constexpr uint8_t kVideoStream = 0xE0;
+
+// What a media header says, read as the sources do it.
+struct Description {
+  uint32_t system_format;
+  _MP_VIDEO_DESC_ video;
+  _MP_AUDIO_DESC_ audio;
+};
+
+Description Describe(std::span<const uint8_t> bytes) {
+  _VEK_MEDIAINFO_ header = {};
+  ReadMediaHeader(bytes, &header);
+  Description is = {};
+  if (header.Is("IMRZ")) {
+    is.system_format = header.system_format;
+    is.video.format = header.video_codec;
+    is.audio = {header.audio_codec, header.audio_channels, header.bits_per_sample, header.sample_rate,
+                header.audio_bit_rate};
+    return is;
+  }
+  // The older kinds keep their sound elsewhere.
+  is.system_format = kFormatOwn;
+  is.video.format = header.Is("4HRZ") ? kCodecPrivateH264 : header.Is("2MSZ") ? kCodecMpeg2 : kCodecMpeg4;
+  zelvo::ByteReader in(bytes);
+  in.Skip(20);
+  is.audio.channels = static_cast<uint8_t>(in.U16Le());
+  is.audio.bits_per_sample = static_cast<uint8_t>(in.U16Le());
+  is.audio.sample_rate = in.U32Le();
+  in.Skip(4);
+  is.audio.format = static_cast<uint16_t>(in.U32Le());
+  is.audio.bit_rate = 1;
+  return is;
+}
+
+// False when nothing that can be pushed was recognised.
+bool CheckHeadFromBuf(const uint8_t* data, uint32_t length, _VEK_MEDIAINFO_* header) {
+  MULTIMEDIA_INFO found = {};
+  if (Stream_Inspect(data, length, &found) != 0) return false;
+  MakeMediaInfo(found, header);
+  return header->system_format != kFormatNone;
+}
+
+// The first video packet with a time stamp, empty when there is none.
+std::span<const uint8_t> SearchPtsInPes(std::span<const uint8_t> data) {
+  for (size_t i = 0; (i = zelvo::FindStartCode(data, i)) + 7 < data.size(); ++i) {
+    const uint8_t id = data[i + 3];
+    if (id == kVideoStream && (data[i + 7] & 0x80)) return data.subspan(i);
+    if (id == 0xBD || id == 0xBF) i += 6 + zelvo::ByteReader(data.subspan(i + 4, 2)).U16Be();
+  }
+  return {};
+}
+
+// The time stamp of a video packet in ms, -1 when it has none that holds.
+int64_t PtsOfPes(std::span<const uint8_t> pes) {
+  if (pes.size() < 14 || (pes[6] & 0xC0) != 0x80 || (pes[9] & 0xF1) != 0x21 || !(pes[11] & 1) || !(pes[13] & 1)) {
+    return -1;
+  }
+  const int64_t pts = int64_t{pes[9] & 0x0E} << 29 | int64_t{pes[10]} << 22 | int64_t{pes[11] & 0xFE} << 14 |
+                      int64_t{pes[12]} << 7 | pes[13] >> 1;
+  return pts / 90;
+}
+
+// The time stamp in ms of an RTP packet that ends a picture, -1 for any other.
+int64_t TimeOfRtp(std::span<const uint8_t> packet) {
+  if (packet.size() < 13) return -1;
+  if (packet[1] != 0x9A && packet[1] != 0xA0 && packet[1] != 0xE0) return -1;
+  return zelvo::ByteReader(packet.subspan(4, 4)).U32Be() / 90;
+}
+
+}  // namespace
+
+uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
+  if (!renderer_) return MP_E_NOT_READY;
+  if (!data) return MP_E_PARAMETER;
+  FinishStop();
+  if (!state_.header_known) {
+    if (state_.is_file) return MP_E_ORDER;
+    bool used = false;
+    const uint32_t result = DetectFormat(data, &used);
+    if (result != MP_OK || used) return result;
+  }
+  const uint32_t to = static_cast<uint32_t>(channel);
+  if (!data->data || data->length == 0) {
+    state_.end_of_input = true;
+    source_->InputData(data, to);
+    return MP_OK;
+  }
+  const _VEK_MEDIAINFO_& header = state_.media_header;
+  if (state_.session_pending && header.version >= 0x102 && header.system_format == kFormatRtp &&
+      header.session_text == 0x81) {
+    return InputSession(*data);
+  }
+  if (IsLive()) PaceLiveStream(data->data, data->length);
+  return source_->InputData(data, to);
+}
+
+// The text that describes the session comes before the first packet.
+uint32_t CMPManager::InputSession(const _MP_STREAM_DATA_& data) {
+  if (data.length <= kSessionPrefix) return MP_E_PARAMETER;
+  const auto session = std::make_unique<_RTP_SESSION_IF_>();
+  if (!ParseSessionText(data.data + kSessionPrefix, data.length - kSessionPrefix, session.get())) return MP_E_PARAMETER;
+  state_.session_pending = false;
+  splitter_->SetRTPSessionInfo(session.get(), 1, &state_.media_header);
+  return MP_OK;
+}
+
+// Gathers the data of a stream without a usable header until its format shows. *used: nothing of the chunk is
+// left to push.
+uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_* data, bool* used) {
+  if (!sniffed_) return MP_E_NOT_READY;
+  if (!data->data || data->length == 0) return MP_E_PARAMETER;
+  *used = true;
+  const uint32_t taken = std::min(data->length, kSniffedSize - sniffed_length_);
+  std::memcpy(&sniffed_[sniffed_length_], data->data, taken);
+  sniffed_length_ += taken;
+  const bool full = sniffed_length_ == kSniffedSize;
+  // Tiny chunks must not have everything gathered inspected again and again.
+  if (!full && sniffed_length_ - inspected_length_ < inspected_length_ / 32) return MP_OK;
+  inspected_length_ = sniffed_length_;
+
+  _VEK_MEDIAINFO_ header;
+  const bool found = CheckHeadFromBuf(sniffed_.get(), sniffed_length_, &header);
+  if (found && header.system_format == kFormatAvi) {
+    sniffed_.reset();
+    return MP_E_NOT_SUPPORTED;
+  }
+  uint8_t bytes[_VEK_MEDIAINFO_::kSize];
+  if (found) WriteMediaHeader(header, bytes);
+  const _MP_STREAM_DATA_ record = {0, _VEK_MEDIAINFO_::kSize, bytes};
+  if (!found || TryOpenStream(&record) != MP_OK) {
+    if (full) sniffed_length_ = inspected_length_ = 0;
+    return MP_OK;
+  }
+  state_.media_header = header;
+  const std::unique_ptr<uint8_t[]> gathered = std::move(sniffed_);
+  const uint32_t played = Play();
+  if (header.system_format != kFormatMp4) {
+    // Other formats start anywhere: with this chunk.
+    *used = false;
+    return played;
+  }
+
+  // An MP4 stream means nothing without its beginning.
+  const uint64_t whole = uint64_t{sniffed_length_} + (data->length - taken);
+  uint32_t room = 0;
+  source_->GetBufferValue(MP_BUFFER_SOURCE, &room, kChannelVideo);
+  if (whole + _VEK_MEDIAINFO_::kSize > room) {
+    const uint64_t wanted = std::min<uint64_t>(whole + 2 * kSniffedSize, UINT32_MAX);
+    if (const uint32_t result = source_->SetBufferValue(MP_BUFFER_SOURCE, static_cast<uint32_t>(wanted), 0)) {
+      return result;
+    }
+  }
+  const _MP_STREAM_DATA_ beginning = {1, sniffed_length_, gathered.get()};
+  uint32_t result = source_->InputData(&beginning, kChannelVideo);
+  if (result == MP_OK && taken < data->length) {
+    const _MP_STREAM_DATA_ rest = {1, data->length - taken, data->data + taken};
+    result = source_->InputData(&rest, kChannelVideo);
+  }
+  return result;
+}
+
+// Measures how evenly the time stamps of a live stream arrive.
+void CMPManager::PaceLiveStream(const uint8_t* data, uint32_t length) {
+  int64_t time = -1;
+  switch (SystemFormat()) {
+    case kFormatProgramStream:
+    case kFormatTransportStream:
+      time = PtsOfPes(SearchPtsInPes({data, length}));
+      break;
+    case kFormatRtp:
+      time = TimeOfRtp({data, length});
+      break;
+    case kFormatOwn:
+      if (state_.latency != -1) {
+        state_.pacing.steady = false;
+        state_.latency = kOwnFormatLatency;
+      }
+      break;
+  }
+  if (time >= 0) SourceDataInterval(static_cast<uint32_t>(time));
+}
+
+void CMPManager::SourceDataInterval(uint32_t stream_time) {
+  if (state_.latency < 50) return;
+  State::Pacing& pacing = state_.pacing;
+  const int64_t now = ZR_GetTickCount();
+  if (pacing.last_clock < 0) {
+    pacing.first_time = pacing.last_time = stream_time;
+    pacing.last_clock = now;
+    return;
+  }
+  const uint32_t step = stream_time - pacing.last_time;
+  if (step != 0) {
+    pacing.elapsed = stream_time - pacing.first_time;
+    const int64_t passed = now - pacing.last_clock;
+    pacing.last_time = stream_time;
+    pacing.last_clock = now;
+    if (step >= 500) {
+      pacing.steady = false;
+      return;
+    }
+    pacing.lag = static_cast<int>(std::max<int64_t>(pacing.lag, step - passed));
+  }
+  pacing.steady = true;
+}
+
+uint32_t CMPManager::CompareMediaHeader(const uint8_t* header, uint32_t length, uint32_t* same) {
+  if (!source_) return MP_E_NOT_READY;
+  if (!same || !header || length != _VEK_MEDIAINFO_::kSize) return MP_E_PARAMETER;
+  _MP_MEDIA_INFO_ info = {};
+  if (const uint32_t result = source_->GetMediaInfo(&info)) return result;
+  const Description other = Describe({header, length});
+  const _MP_AUDIO_DESC_* const audio = info.audio[0];
+  *same = other.system_format == info.system_format &&
+          (!info.video[0] || other.video.format == info.video[0]->format) &&
+          (audio ? other.audio.format == audio->format && other.audio.channels == audio->channels &&
+                       other.audio.bits_per_sample == audio->bits_per_sample &&
+                       other.audio.sample_rate == audio->sample_rate && other.audio.bit_rate == audio->bit_rate
+                 : other.audio.format == 0);
+  return MP_OK;
+}

@@ -1,0 +1,109 @@
+#include "src/ManageModule/Renderer.h"
+#include "src/ManageModule/Source.h"
+#include "src/ManageModule/Splitter.h"
+#include "src/ManageModule/player_locks.h"
+
+// Reverse play: the source delivers one group of pictures after another, from the last to the first. The decoder
+// drops what lies behind the start, and the renderer turns each group round.
+
+namespace {
+constexpr uint32_t kFromAim = 2;  // drop what comes before it
+constexpr uint32_t kUpToAim = 4;  // drop what comes behind it
+}  // namespace
+
+uint32_t CMPManager::BackPlay() {
+  if (!renderer_) return MP_E_NOT_READY;
+  FinishStop();
+  if (state_.decode_engine == 1) return MP_E_NOT_SUPPORTED;
+  if (!IsShowing()) return MP_E_ORDER;
+  const MP_STATUS status = state_.status;
+  if (status == MP_STATUS_REVERSE) return SetPlaySpeed(1);
+  if (previous_status_ == MP_STATUS_REVERSE && status == MP_STATUS_PAUSE) {
+    const uint32_t result = Resume();
+    SetPlaySpeed(1);
+    return result;
+  }
+  if (previous_status_ == MP_STATUS_REVERSE && status == MP_STATUS_STEP_FORWARD) return SetPlaySpeed(1);
+  return DoBackPlay();
+}
+
+uint32_t CMPManager::DoBackPlay() {
+  if (!MayMove()) return MP_E_ORDER;
+  if (const uint32_t result = DisableDoubleFrame()) return result;
+  const Still still(*this);
+  if (!still.IsHeld()) return MP_E_ORDER;
+  if (renderer_->NotifyUseBacSample(1) == 0) return MP_E_NOT_READY;
+  if (const uint32_t result = AimBackwards()) {
+    renderer_->NotifyUseBacSample(0);
+    return result;
+  }
+  RestartGroup();
+  LeaveEnd();
+  SetTimerPlaySpeed(1);
+  decoder_->SetPlaySpeed(1, kChannelVideo);
+  SetSkipType(MP_SKIP_AUDIO, 1, 0);
+  MuteIfOn(true);
+  SetStatus(MP_STATUS_REVERSE);
+  return MP_OK;
+}
+
+// Play goes backwards from the picture on screen, which doesn't come again. What comes of a stream, and how far
+// back, is up to the application.
+uint32_t CMPManager::AimBackwards() {
+  _MP_FRAME_INFO_ frame = {};
+  const uint32_t result = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
+  if (!state_.is_file) {
+    uint32_t key_time = 0;
+    renderer_->GetLastKeyTimeStamp(&key_time, kChannelVideo);
+    const bool continues = result == MP_OK && state_.status != MP_STATUS_PLAY && state_.status != MP_STATUS_REVERSE &&
+                           frame.time_stamp > key_time;
+    if (!continues) splitter_->ResetBaseTimeNum();
+    ClearBuffer();
+    SetAimFrameTime(kUpToAim, 0, continues ? frame.time_stamp : UINT32_MAX);
+    return MP_OK;
+  }
+
+  if (result != MP_OK) return result;
+  const uint32_t before = frame.time_stamp - (frame.time_stamp > 0 ? 1 : 0);
+  const bool by_splitter = IsReadBySplitter();
+  const _MP_POS_TYPE_ type = by_splitter ? MP_POS_FRAME : MP_POS_TIME;
+  const uint32_t start = by_splitter ? IndexedFrame(frame.frame_number) : before;
+  FILEINDEX_INFO key = {};
+  if (source_->GetFileIndexInfo(type, start, &key, kChannelVideo) != 1) return MP_E_NOT_READY;
+  ClearBuffer();
+  const uint32_t key_time = by_splitter ? 0 : key.key_value;
+  if (SetAimFrameTime(kUpToAim, key_time, before - key_time) != MP_OK) return MP_E_NOT_READY;
+  return source_->SetBackPlayStartFrame(type, start, kChannelVideo);
+}
+
+uint32_t CMPManager::BackPlayToPlay() {
+  if (!MayMove()) return MP_E_ORDER;
+  const Still still(*this);
+  if (!still.IsHeld()) return MP_E_ORDER;
+  _MP_FRAME_INFO_ frame = {};
+  renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
+  uint32_t key_time = 0;
+  if (!state_.is_file && renderer_->GetLastKeyTimeStamp(&key_time, kChannelVideo) != MP_OK) return MP_E_NOT_READY;
+
+  renderer_->NotifyUseBacSample(0);
+  previous_status_ = MP_STATUS_PLAY;
+  SetStatus(MP_STATUS_PLAY);
+  SetPlaySpeed(1);
+  LeaveEnd();
+  if (state_.is_file) {
+    const bool by_splitter = IsReadBySplitter();
+    const _MP_POS_TYPE_ type = by_splitter ? MP_POS_FRAME : MP_POS_TIME;
+    _MP_POS_INFO_ position;
+    position.number = by_splitter ? frame.frame_number : frame.time_stamp;
+    MoveTo(type, position, {type, position.number});
+    return MP_OK;
+  }
+  ClearBuffer();
+  const uint32_t span = frame.time_stamp > key_time ? frame.time_stamp - key_time : key_time - frame.time_stamp;
+  return SetAimFrameTime(kFromAim, key_time, span) == MP_OK ? MP_OK : MP_E_NOT_READY;
+}
+
+uint32_t CMPManager::SetAimFrameTime(uint32_t kind, uint32_t start, uint32_t span) {
+  if (const uint32_t result = splitter_->SetAimFrameTime(kind, start, span, kChannelVideo)) return result;
+  return decoder_->SetAimFrameTime(kind, start, span, kChannelVideo);
+}

@@ -1,0 +1,255 @@
+#include <algorithm>
+
+#include "common/CallbackMark.h"
+#include "src/ManageModule/CalendarTime.h"
+#include "src/ManageModule/FrameSearch.h"
+#include "src/ManageModule/Renderer.h"
+#include "src/ManageModule/Source.h"
+#include "src/ManageModule/Splitter.h"
+#include "src/ManageModule/player_extent.h"
+#include "src/ManageModule/player_locks.h"
+
+namespace {
+
+_MP_POS_INFO_ Number(uint32_t number) {
+  _MP_POS_INFO_ position;
+  position.number = number;
+  return position;
+}
+
+}  // namespace
+
+// Not from a callback of work that would have to end first, or that moves the position itself.
+bool CMPManager::MayMove() const {
+  return !InDecodeCallback() && !WorkMark::IsAt(this, WorkMark::kPushing) && !(InCallback() && push_holds_ > 0);
+}
+
+uint32_t CMPManager::GetTotalFrameNum(int64_t* total) {
+  _MP_MEDIA_INFO_ info = {};
+  if (const uint32_t result = GetMediaInfo(&info)) return result;
+  if (!info.video[0]) return MP_E_NOT_READY;
+  *total = std::max<int64_t>(static_cast<int64_t>(info.video[0]->last_frame - info.video[0]->first_frame) + 1, 1);
+  return MP_OK;
+}
+
+uint32_t CMPManager::GetTotalFrameTime(int64_t* total) {
+  _MP_MEDIA_INFO_ info = {};
+  if (const uint32_t result = GetMediaInfo(&info)) return result;
+  const _MP_VIDEO_DESC_* const video = info.video[0];
+  if (!video) return MP_E_NOT_READY;
+  *total = static_cast<int64_t>(video->end_time - video->start_time);
+  if (*total < 0) {
+    const uint32_t ms = CalculateFiletimeByGolbeTime(video->absolute_start, video->absolute_end);
+    *total = ms == 0 ? -1 : int64_t{ms};
+  }
+  return MP_OK;
+}
+
+uint32_t CMPManager::GetExtent(Extent* extent) {
+  if (const uint32_t result = GetTotalFrameNum(&extent->frames)) return result;
+  if (const uint32_t result = GetTotalFrameTime(&extent->time)) return result;
+  const uint32_t format = SystemFormat();
+  if (format != kFormatProgramStream && format != kFormatTransportStream) return MP_OK;
+  // Only streams of the maker's devices carry frame numbers; others have 0 on every frame.
+  _MP_FRAME_INFO_ frame = {};
+  if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK && frame.time_stamp > 0) {
+    state_.numbered = frame.frame_number > 0;
+  }
+  extent->numbered = state_.numbered || extent->time < 1;
+  return MP_OK;
+}
+
+bool CMPManager::IsFirstFrame(const _MP_FRAME_INFO_& frame) {
+  Extent extent;
+  return GetExtent(&extent) == MP_OK && extent.NumberOf(frame) == 0;
+}
+
+bool CMPManager::IsLastFrame(const _MP_FRAME_INFO_& frame) {
+  Extent extent;
+  return GetExtent(&extent) == MP_OK && int64_t{extent.NumberOf(frame)} >= extent.frames - 1;
+}
+
+uint32_t CMPManager::SetPlayPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
+  if (!renderer_) return MP_E_NOT_READY;
+  FinishStop();
+  if (!IsShowing()) return MP_E_ORDER;
+  if (state_.decode_type == 1) return MP_E_NOT_SUPPORTED;
+  if (!MayMove()) return MP_E_ORDER;
+  if (state_.is_file) return SetFilePosition(type, position);
+  if (type == MP_POS_RATIO || !IsFileLike()) return MP_E_NOT_SUPPORTED;
+
+  // The application pushes the data of the new position next.
+  const Still still(*this);
+  if (!still.IsHeld()) return MP_E_ORDER;
+  if (const uint32_t result = PrePosition(type, position)) return result;
+  state_.group_seek = true;
+  return IsReverse() ? AimBackwards() : uint32_t{MP_OK};
+}
+
+uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
+  Extent extent;
+  if (const uint32_t result = GetExtent(&extent)) return result;
+  const bool by_splitter = IsReadBySplitter();
+  const bool has_index = source_->HasFileIndex();
+  if (!has_index && by_splitter) return MP_E_NOT_SUPPORTED;
+
+  const uint32_t number = position.number;
+  const int64_t last = extent.frames - 1;
+  double ratio = 0.0;  // where in the file that is
+  FrameSearch::Aim aim;
+  switch (type) {
+    case MP_POS_RATIO:
+      ratio = position.ratio;
+      if (!(ratio >= 0.0 && ratio <= 1.0)) return MP_E_PARAMETER;  // as is what is no number
+      aim = {MP_POS_FRAME, static_cast<uint32_t>(position.ratio * static_cast<float>(last))};
+      break;
+    case MP_POS_TIME:
+      // The time of files that their splitters read is only about right.
+      if (number > 0 && (extent.time < 1 || (number > extent.time && !by_splitter))) return MP_E_PARAMETER;
+      ratio = std::min(number / static_cast<double>(std::max<int64_t>(extent.time, 1)), 1.0);
+      aim = {MP_POS_TIME, number};
+      break;
+    case MP_POS_FRAME:
+      if (number > last) return MP_E_PARAMETER;
+      ratio = number / static_cast<double>(std::max<int64_t>(last, 1));
+      aim = {MP_POS_FRAME, number};
+      break;
+    default:
+      return MP_E_PARAMETER;
+  }
+  if (!has_index) {
+    _MP_POS_INFO_ place;
+    place.ratio = static_cast<float>(ratio);
+    return MoveTo(MP_POS_RATIO, place, {});
+  }
+  if (aim.type == MP_POS_FRAME && !extent.numbered) aim = {MP_POS_TIME, extent.TimeOf(aim.value)};
+  if (aim.type == MP_POS_TIME && by_splitter) {
+    // Their index knows no times.
+    return MoveTo(MP_POS_FRAME, Number(static_cast<uint32_t>(ratio * static_cast<double>(last))), aim);
+  }
+  return MoveTo(aim.type, Number(aim.value), aim);
+}
+
+// Sends the source to a position and shows the picture at aim.
+uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSearch::Aim aim) {
+  const Still still(*this);
+  if (!still.IsHeld()) return MP_E_ORDER;
+  if (const uint32_t result = PrePosition(type, position)) return result;
+  if (source_->GetSmartH264orH265Flag(kChannelVideo) == 1) {
+    uint32_t result = source_->SetBigIPosition(type, position);
+    if (result == MP_OK) result = source_->SendBigIFrame();
+    if (result != MP_OK) return result;
+  }
+  ProcessSetPosition(aim);
+  return PostPosition();
+}
+
+uint32_t CMPManager::PrePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
+  if (const uint32_t result = PositionSource(type, position)) return result;
+  RestartGroup();
+  LeaveEnd();
+  decoder_->ResetDecode(kChannelVideo);
+  decoder_->ResetDecode(kChannelSubVideo);
+  ClearBuffer();
+  return MP_OK;
+}
+
+uint32_t CMPManager::PositionSource(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
+  if (type == MP_POS_FRAME) position.number = IndexedFrame(position.number);
+  return source_->SetPosition(type, position);
+}
+
+// The index of an MP4 file counts frames from 1, as the file does.
+uint32_t CMPManager::IndexedFrame(uint32_t frame) {
+  return SystemFormat() == kFormatMp4 ? frame + 1 : frame;
+}
+
+// Splitter and decoder are made by the first frame that is pushed; a search may come before it.
+void CMPManager::PreparePull() {
+  _MP_MEDIA_INFO_ info = {};
+  int empty = 0;
+  if (source_->GetMediaInfo(&info) != MP_OK) return;
+  splitter_->GetProxy(info.system_format, kChannelVideo);
+  if (info.video[0] && decoder_->GetDataInDecode(&empty, kChannelVideo) != MP_OK) {
+    decoder_->GetProxy(info.video[0]->format, kChannelVideo);
+  }
+}
+
+uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
+  PreparePull();
+  FrameSearch::Options options;
+  options.decode_type = state_.decode_type;
+  options.reverse = IsReverse();
+  options.smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
+  options.read_by_splitter = IsReadBySplitter();
+  for (;;) {
+    FrameSearch search(*source_, *splitter_, *decoder_, *renderer_, aim, options, [this] { ShowFrame(); });
+    const uint32_t result = search.Run();
+    consumed_ = search.Consumed();
+    uint32_t moved;
+    if (result == MP_E_NOT_FOUND) {
+      // The time led too far: to the key frame before.
+      moved = PrePosition(MP_POS_FRAME, Number(search.FirstNumber() - 1));
+    } else if (result == MP_E_NOT_SUPPORTED && std::exchange(state_.numbered, false)) {
+      Extent extent;
+      if (GetExtent(&extent) != MP_OK) return result;
+      aim = {MP_POS_TIME, extent.TimeOf(aim.value)};
+      moved = PrePosition(MP_POS_TIME, Number(aim.value));
+    } else {
+      return result;
+    }
+    if (moved != MP_OK) return result;
+  }
+}
+
+// The push goes on behind what the search has used.
+uint32_t CMPManager::PostPosition() {
+  uint32_t info[2] = {1, consumed_};
+  _MP_DATA_ data = {nullptr, 0, info};
+  if (const uint32_t result = source_->ReadData(&data, kChannelVideo)) return result;
+  return IsReverse() ? AimBackwards() : uint32_t{MP_OK};
+}
+
+uint32_t CMPManager::GetPlayPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_* position) {
+  if (!renderer_) return MP_E_NOT_READY;
+  if (!position) return MP_E_PARAMETER;
+  if (type > MP_POS_FRAME) return MP_E_NOT_SUPPORTED;
+  if (type == MP_POS_RATIO && !state_.is_file) {
+    position->ratio = -1.0f;
+    return MP_E_NOT_SUPPORTED;
+  }
+  if (type == MP_POS_RATIO && at_end_) {
+    position->ratio = IsReverse() ? 0.0f : 1.0f;
+    return MP_OK;
+  }
+  _MP_FRAME_INFO_ frame = {};
+  if (const uint32_t result = GetCurrentFrameInfo(&frame, kChannelVideo)) return result;
+  if (type == MP_POS_TIME) {
+    position->number = frame.time_stamp;
+    return MP_OK;
+  }
+  Extent extent;
+  if (state_.is_file) {
+    if (const uint32_t result = GetExtent(&extent)) return result;
+  }
+  const int64_t number = extent.NumberOf(frame);
+  if (type == MP_POS_FRAME) {
+    position->number = static_cast<uint32_t>(number);
+    return MP_OK;
+  }
+  if (extent.frames == 1) return source_->GetPosition(MP_POS_RATIO, *position);
+  position->ratio = static_cast<float>((number * 100 + 100) / extent.frames) / 100.0f;
+  return MP_OK;
+}
+
+uint32_t CMPManager::GetKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position, int channel) {
+  if (!source_) return MP_E_NOT_READY;
+  if (!source_->HasFileIndex()) return MP_E_ORDER;
+  return source_->GetKeyFramePos(type, value, position, static_cast<uint32_t>(channel));
+}
+
+uint32_t CMPManager::GetNextKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position, int channel) {
+  if (!source_) return MP_E_NOT_READY;
+  if (!source_->HasFileIndex()) return MP_E_ORDER;
+  return source_->GetNextKeyFramePos(type, value, position, static_cast<uint32_t>(channel));
+}

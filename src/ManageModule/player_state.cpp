@@ -1,0 +1,216 @@
+#include "common/CallbackMark.h"
+#include "src/ManageModule/Decoder.h"
+#include "src/ManageModule/MPManager.h"
+#include "src/ManageModule/Renderer.h"
+#include "src/ManageModule/Source.h"
+#include "src/ManageModule/Splitter.h"
+
+bool CMPManager::IsShowing() const {
+  const MP_STATUS status = state_.status;
+  return status != MP_STATUS_OPENED && status != MP_STATUS_CLOSED && status != MP_STATUS_STOP;
+}
+
+bool CMPManager::IsReverse() const {
+  const MP_STATUS status = state_.status;
+  return status == MP_STATUS_REVERSE || (status != MP_STATUS_PLAY && previous_status_ == MP_STATUS_REVERSE);
+}
+
+void CMPManager::SetStatus(MP_STATUS status) {
+  state_.status = status;
+  wakeup_.Notify();
+}
+
+void CMPManager::MuteIfOn(bool mute) {
+  if (state_.sound_on) renderer_->SetSoundMute(mute);
+}
+
+uint32_t CMPManager::PlayControl(MP_PLAY_CONTROL control) {
+  switch (control) {
+    case MP_CONTROL_PLAY:
+      return Play();
+    case MP_CONTROL_PAUSE:
+      return Pause();
+    case MP_CONTROL_STOP:
+      return Stop();
+    case MP_CONTROL_RESUME:
+      return Resume();
+    default:
+      return MP_E_NOT_SUPPORTED;
+  }
+}
+
+uint32_t CMPManager::Play() {
+  if (!renderer_) return MP_E_NOT_READY;
+  FinishStop();
+  if (stop_unfinished_) return MP_E_ORDER;
+  if (!state_.is_file && !state_.header_known) return MP_OK;  // starts by itself once the format is found
+  RestartGroup();
+  switch (state_.status) {
+    case MP_STATUS_CLOSED:
+      return state_.channel_count == 0 ? MP_E_NOT_READY : Start();
+    case MP_STATUS_OPENED:
+    case MP_STATUS_STOP:
+      return Start();
+    case MP_STATUS_PLAY:
+      SetPlaySpeed(1);
+      return MP_OK;
+    case MP_STATUS_PAUSE: {
+      if (previous_status_ == MP_STATUS_REVERSE) return BackPlayToPlay();
+      const uint32_t result = Resume();
+      SetStatus(MP_STATUS_PLAY);
+      SetPlaySpeed(1);
+      return result;
+    }
+    case MP_STATUS_STEP_FORWARD:
+    case MP_STATUS_STEP_BACK:
+      if (previous_status_ == MP_STATUS_REVERSE) return BackPlayToPlay();
+      SetPlaySpeed(1);
+      MuteIfOn(false);
+      SetStatus(MP_STATUS_PLAY);
+      return MP_OK;
+    case MP_STATUS_REVERSE:
+      return BackPlayToPlay();
+    default:
+      return MP_E_NOT_SUPPORTED;
+  }
+}
+
+uint32_t CMPManager::Start() {
+  const MP_STATUS before = state_.status;
+  if (!state_.by_time && IsFileLike()) renderer_->SetInnerFrameRateCB(state_.channel_count);
+  decoder_->StopFlag(kChannelVideo, 0);
+  decoder_->StopFlag(kChannelSubVideo, 0);
+  state_.last_result = MP_OK;
+  state_.rebase = true;
+  LeaveEnd();
+  SetStatus(MP_STATUS_PLAY);
+  uint32_t result = CreateTimer();
+  if (result == MP_OK) {
+    SetPlaySpeed(1);
+    result = ActivePushDataThread();
+  }
+  if (result != MP_OK) {
+    SetStatus(before);
+    DestroyTimer();
+  }
+  return result;
+}
+
+uint32_t CMPManager::Pause() {
+  FinishStop();
+  const MP_STATUS status = state_.status;
+  if (status != MP_STATUS_PLAY && status != MP_STATUS_REVERSE) return MP_E_ORDER;
+  RestartGroup();
+  previous_status_ = status;
+  MuteIfOn(true);
+  SetStatus(MP_STATUS_PAUSE);
+  return MP_OK;
+}
+
+uint32_t CMPManager::Resume() {
+  FinishStop();
+  if (state_.status != MP_STATUS_PAUSE) return MP_E_ORDER;
+  RestartGroup();
+  const MP_STATUS previous = previous_status_;
+  if (state_.speed == 1 && previous == MP_STATUS_PLAY) MuteIfOn(false);
+  state_.rebase = true;
+  if (previous == MP_STATUS_PLAY || previous == MP_STATUS_REVERSE) SetStatus(previous);
+  return MP_OK;
+}
+
+uint32_t CMPManager::Stop() {
+  if (!renderer_) return MP_E_NOT_READY;
+  FinishStop();
+  const MP_STATUS status = state_.status;
+  if (status == MP_STATUS_CLOSED || status == MP_STATUS_STOP) return MP_E_ORDER;
+  SetStatus(MP_STATUS_STOP);
+  if (InCallback()) {
+    // The threads that would have to end may be waiting for this very callback.
+    decoder_->StopFlag(kChannelVideo, 1);
+    decoder_->StopFlag(kChannelSubVideo, 1);
+    stop_unfinished_ = true;
+  } else {
+    EndPlay();
+  }
+  return status == MP_STATUS_OPENED ? MP_E_ORDER : MP_OK;
+}
+
+void CMPManager::FinishStop() {
+  if (!stop_unfinished_ || InCallback()) return;
+  stop_unfinished_ = false;
+  EndPlay();
+}
+
+void CMPManager::EndPlay() {
+  decoder_->StopFlag(kChannelVideo, 1);
+  decoder_->StopFlag(kChannelSubVideo, 1);
+  DestroyTimer();
+  SetIdleInGroup();
+  state_.group_first = true;
+  state_.time_per_frame = state_.display_interval = 40;
+  MuteIfOn(true);
+  if (state_.decode_engine == 1) renderer_->FEC_Disable();
+  decoder_->ResetDecode(kChannelVideo);
+  decoder_->ResetDecode(kChannelSubVideo);
+  ExitReadDataThread();
+  ClearBuffer();
+  for (uint32_t channel = 0; channel < kStageChannels; ++channel) {
+    renderer_->ClearHandNode(channel);
+    renderer_->ResetFirstFrameFlag(channel, 1);
+  }
+  if (IsReadBySplitter()) {
+    for (uint32_t channel = 0; channel < kStageChannels; ++channel) splitter_->ResetModule(channel);
+  }
+  _MP_POS_INFO_ start = {};
+  start.number = 0;
+  source_->SetPosition(MP_POS_FRAME, start);
+  renderer_->NotifyUseBacSample(0);
+  previous_status_ = MP_STATUS_CLOSED;
+  DisableDoubleFrame();
+}
+
+uint32_t CMPManager::SetPlaySpeed(int speed) {
+  if (!renderer_) return MP_E_NOT_READY;
+  FinishStop();
+  if (!IsShowing()) return MP_E_ORDER;
+  if (IsLive()) return MP_OK;
+  const uint32_t result = SetTimerPlaySpeed(speed);
+  decoder_->SetPlaySpeed(speed, kChannelVideo);
+  const MP_STATUS status = state_.status;
+  const bool leaves_reverse_pause = status != MP_STATUS_PLAY && previous_status_ == MP_STATUS_REVERSE;
+  if (speed != 1) {
+    SetSkipType(MP_SKIP_AUDIO, 1, 0);
+    MuteIfOn(true);
+    if (state_.sound_on) renderer_->ClearBuffer(MP_BUFFER_AUDIO, kChannelAudio);
+    if (status != MP_STATUS_PLAY && status != MP_STATUS_REVERSE) {
+      SetStatus(leaves_reverse_pause ? MP_STATUS_REVERSE : MP_STATUS_PLAY);
+    }
+  } else {
+    if (status == MP_STATUS_REVERSE) return MP_OK;
+    SetStatus(leaves_reverse_pause ? MP_STATUS_REVERSE : MP_STATUS_PLAY);
+    if (leaves_reverse_pause) return MP_OK;
+    SetSkipType(MP_SKIP_AUDIO, !state_.sound_on, 1);
+    MuteIfOn(false);
+  }
+  if (state_.by_time) renderer_->SetDisplayFlag(1);
+  RestartGroup();
+  return result;
+}
+
+uint32_t CMPManager::GetPlaySpeed(int* speed) {
+  if (!speed) return MP_E_PARAMETER;
+  *speed = state_.speed;
+  return MP_OK;
+}
+
+uint32_t CMPManager::SetTimerPlaySpeed(int speed) {
+  if (speed < -16 || speed > 16 || speed == 0 || speed == -1) return MP_E_PARAMETER;
+  const int steps = speed < 0 ? -speed : speed;
+  if ((steps & (steps - 1)) != 0) return MP_E_PARAMETER;
+  if (speed == state_.speed) return MP_OK;
+  state_.speed = speed;
+  state_.play_speed = speed > 0 ? static_cast<float>(speed) : 1.0f / static_cast<float>(steps);
+  state_.rebase = true;
+  UpdateDisplayInterval();
+  return MP_OK;
+}

@@ -1,0 +1,119 @@
+#include "src/ManageModule/Renderer.h"
+#include "src/ManageModule/Source.h"
+#include "src/ManageModule/player_extent.h"
+#include "src/ManageModule/player_locks.h"
+
+namespace {
+constexpr int kPatience = 3000;  // ms that a step waits for the reading thread to get on
+}
+
+void CMPManager::EnterStep(MP_STATUS step) {
+  const MP_STATUS status = state_.status;
+  if (status == MP_STATUS_PLAY || status == MP_STATUS_REVERSE) previous_status_ = status;
+  if (state_.sound_on) SetSkipType(MP_SKIP_AUDIO, 1, 0);
+  SetStatus(step);
+}
+
+uint32_t CMPManager::FrameForward() {
+  if (!renderer_) return MP_E_NOT_READY;
+  FinishStop();
+  if (state_.decode_type == 1) return MP_E_NOT_SUPPORTED;
+  if (!IsShowing() || !MayMove() || WorkMark::IsAt(this, WorkMark::kShowing)) return MP_E_ORDER;
+  const DisplayHold hold(*this);
+  if (state_.is_file) {
+    _MP_FRAME_INFO_ frame = {};
+    if (const uint32_t result = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo)) return result;
+    if (IsReverse() ? IsFirstFrame(frame) : IsLastFrame(frame)) return MP_E_NOT_READY;
+  }
+  EnterStep(MP_STATUS_STEP_FORWARD);
+  const uint32_t result = ShowNextFrame();
+  state_.rebase = true;
+  return result;
+}
+
+// The reading thread goes on during a step, and its frames are shown one by one.
+uint32_t CMPManager::ShowNextFrame() {
+  int64_t since = ZR_GetTickCount();
+  for (uint32_t pushed = frames_pushed_;;) {
+    const uint64_t seen = wakeup_.Changes();
+    if (WaitingFrames(kChannelVideo) > 0) {
+      ShowFrame();
+      return MP_OK;
+    }
+    const int64_t now = ZR_GetTickCount();
+    if (!state_.is_file && now - since >= 10) return MP_E_NEED_MORE_DATA;
+    if (at_end_ && IsDecoderEmpty()) return MP_E_ORDER;
+    if (frames_pushed_ != pushed) {
+      pushed = frames_pushed_;
+      if (state_.is_file) since = now;
+    }
+    if (!is_reading_ || now - since >= kPatience) return MP_E_ORDER;
+    wakeup_.Sleep(2, seen);
+  }
+}
+
+uint32_t CMPManager::FrameBackward() {
+  if (!renderer_) return MP_E_NOT_READY;
+  FinishStop();
+  if (state_.decode_type == 1 || !state_.is_file) return MP_E_NOT_SUPPORTED;
+  if (!source_->HasFileIndex() || !IsShowing() || !MayMove()) return MP_E_ORDER;
+
+  const Still still(*this);
+  if (!still.IsHeld()) return MP_E_ORDER;
+  FrameSearch::Aim aim;
+  if (const uint32_t result = FindFrameBack(&aim)) return result;
+  _MP_POS_INFO_ position;
+  position.number = aim.value;
+  if (const uint32_t result = PrePosition(aim.type, position)) return result;
+  const uint32_t result = ProcessSetPosition(aim);
+  if (result != MP_OK) return result;
+  EnterStep(MP_STATUS_STEP_BACK);
+  return PostPosition();
+}
+
+// The frame before the one on screen: in reverse play that is the one behind it.
+uint32_t CMPManager::FindFrameBack(FrameSearch::Aim* aim) {
+  _MP_FRAME_INFO_ frame = {};
+  Extent extent;
+  if (const uint32_t result = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo)) return result;
+  if (const uint32_t result = GetExtent(&extent)) return result;
+  const bool key_frames = state_.decode_type == 6;
+  const bool smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
+  uint32_t number = extent.NumberOf(frame);
+
+  if (!IsReverse()) {
+    if (IsFirstFrame(frame)) return MP_E_NOT_READY;
+    if (!extent.numbered) {
+      *aim = {MP_POS_TIME, frame.time_stamp - 1};
+      return MP_OK;
+    }
+    --number;
+    uint32_t key = 0;
+    if (smart && key_frames && source_->GetPreviousKeyFrameNum(number, &key, kChannelVideo) == MP_OK) number = key;
+    *aim = {MP_POS_FRAME, number};
+    return MP_OK;
+  }
+
+  if (key_frames) {
+    FILEINDEX_INFO last = {};
+    const uint32_t end = IndexedFrame(static_cast<uint32_t>(extent.frames - 1));
+    if (source_->GetFileIndexInfo(MP_POS_FRAME, end, &last, kChannelVideo) != 1) return MP_E_NOT_READY;
+    if (last.key_value == IndexedFrame(number)) return MP_E_NOT_READY;
+  } else if (int64_t{number} >= extent.frames - 1) {
+    return MP_E_NOT_READY;
+  }
+  // Decoding that leaves B pictures out shows one picture for up to three numbers.
+  uint32_t step = 1;
+  if (frame.b_picture_count == 2 && !frame.key_frame) {
+    if (state_.decode_type == 7) step = 2;
+    if (state_.decode_type == 8) step = 3;
+  }
+  number += step;
+  MP_FRAME_POS key = {};
+  if (smart && key_frames && source_->GetNextKeyFramePos(MP_POS_FRAME, number, &key, kChannelVideo) == MP_OK) {
+    number = key.frame_number;
+  }
+  *aim = {MP_POS_FRAME, number};
+  if (!extent.numbered) *aim = {MP_POS_TIME, extent.TimeOf(number)};
+  return MP_OK;
+}

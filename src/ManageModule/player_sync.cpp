@@ -1,0 +1,103 @@
+#include "src/ManageModule/MPManager.h"
+#include "src/ManageModule/Renderer.h"
+#include "src/ManageModule/Source.h"
+#include "src/ManageModule/SyncGroups.h"
+
+namespace {
+constexpr uint32_t kNoGroup = 0xFFFFFFFF;
+}
+
+// The display thread looks at the group on every pass, so joining and leaving change no thread.
+uint32_t CMPManager::SetSyncGroup(uint32_t group) {
+  if (!renderer_) return MP_E_NOT_READY;
+  FinishStop();
+  // Their frames carry no absolute time.
+  const uint32_t format = SystemFormat();
+  if (format == kFormatMp4 || format == kFormatAvi) return MP_E_NOT_SUPPORTED;
+  if (group == kNoGroup) {
+    SyncToAudio(1);
+    return QuitSyncGroup();
+  }
+  if (state_.status == MP_STATUS_CLOSED) return MP_E_ORDER;
+  if (group >= SyncGroups::kGroups) return MP_E_PARAMETER;
+  if (state_.group == static_cast<int>(group)) return MP_OK;
+  LeaveGroup();
+  if (!SyncGroups::Instance().Join(group, this)) return MP_E_NOT_SUPPORTED;
+  state_.group = static_cast<int>(group);
+  SyncToAudio(0);
+  wakeup_.Notify();
+  return MP_OK;
+}
+
+uint32_t CMPManager::QuitSyncGroup() {
+  if (state_.group < 0) return MP_E_ORDER;
+  if (state_.status == MP_STATUS_CLOSED || state_.status == MP_STATUS_STOP) return MP_OK;
+  LeaveGroup();
+  state_.group_first = true;
+  state_.rebase = true;
+  wakeup_.Notify();
+  return MP_OK;
+}
+
+void CMPManager::LeaveGroup() {
+  const int group = state_.group;
+  if (group < 0) return;
+  state_.group = -1;
+  SyncGroups::Instance().Leave(static_cast<uint32_t>(group), this);
+}
+
+uint32_t CMPManager::SyncToAudio(int on) {
+  if (!renderer_) return MP_E_NOT_READY;
+  state_.audio_clock = on != 0;
+  return renderer_->SyncToAudio(on);
+}
+
+uint32_t CMPManager::SetSyncStartTime(_MP_SYSTEM_TIME_*) {
+  return MP_E_NOT_SUPPORTED;
+}
+
+uint32_t CMPManager::CalculateFiletimeByGolbeTime(const _MP_SYSTEM_TIME_* start, const _MP_SYSTEM_TIME_* time) {
+  return start && time ? MillisecondsBetween(*start, *time) : 0;
+}
+
+// Play, pause, another speed or another position of one member starts the group's clock again.
+void CMPManager::RestartGroup() {
+  const int group = state_.group;
+  if (group >= 0) SyncGroups::Instance().RequestRestart(static_cast<uint32_t>(group));
+}
+
+// A pass of the display thread of a group member.
+void CMPManager::SyncDisplayBySysTime(uint64_t seen) {
+  const int group = state_.group;
+  if (group < 0) return;
+  SyncGroups& groups = SyncGroups::Instance();
+  if (at_end_) {
+    groups.SetIdle(static_cast<uint32_t>(group), this);
+    return wakeup_.Sleep(100, seen);
+  }
+  _MP_SYSTEM_TIME_ time = {};
+  if (renderer_->GetSystemTime(time, kChannelVideo) != MP_OK) return wakeup_.Sleep(4, seen);
+  const FrameDue due = groups.Judge(static_cast<uint32_t>(group), this, time, state_.play_speed,
+                                    state_.status == MP_STATUS_REVERSE, WaitingFrames(kChannelVideo) > 1);
+  switch (due) {
+    case FrameDue::kDrop:
+      return ThrowOneFrame(kChannelVideo);
+    case FrameDue::kNow:
+    case FrameDue::kRebase:
+      if (!state_.sound_on || IsLive() || state_.speed != 1) ThrowOneFrame(kChannelAudio);
+      DisplayOneFrame(kChannelVideo);
+      state_.group_first = state_.group_seek = false;
+      return wakeup_.Sleep(4, seen);
+    case FrameDue::kWait:
+    case FrameDue::kFar:
+      // The first frame after a start or a seek is shown while it waits for its time.
+      if (state_.group_first || state_.group_seek) DisplayOneFrame(kChannelVideo);
+      state_.group_first = state_.group_seek = false;
+      return wakeup_.Sleep(due == FrameDue::kFar ? 100 : 4, seen);
+  }
+}
+
+void CMPManager::SetIdleInGroup() {
+  const int group = state_.group;
+  if (group >= 0) SyncGroups::Instance().SetIdle(static_cast<uint32_t>(group), this);
+}

@@ -1,0 +1,253 @@
+#include "common/CallbackMark.h"
+#include "src/ManageModule/Renderer.h"
+#include "src/ManageModule/Source.h"
+#include "src/ManageModule/Splitter.h"
+#include "src/ManageModule/player_locks.h"
+
+namespace {
+
+constexpr int kUntilChange = 1000;  // ms; whoever changes something that counts wakes the thread
+
+bool IsEnd(uint32_t result) {
+  return result == MP_E_END_OF_DATA || result == MP_E_DATA_USED_UP;
+}
+
+// What the next pass would only be told again.
+bool IsRefusal(uint32_t result) {
+  switch (result) {
+    case MP_OK:
+    case MP_E_END_OF_DATA:
+    case MP_E_DATA_USED_UP:
+    case MP_E_NEED_MORE_DATA:
+    case MP_E_DECODE:  // a frame was lost, or its sound; the next one may do better
+    case MP_E_SOUND_OUTPUT:
+    case MP_E_SPLIT:
+    case MP_E_VIDEO_PENDING:
+    case MP_E_SOUND_PENDING:
+    case MP_E_PRIVATE_PENDING:
+      return false;
+    default:
+      return true;
+  }
+}
+
+}  // namespace
+
+uint32_t CMPManager::ActivePushDataThread() {
+  if (state_.channel_count < 1) return MP_OK;
+  is_reading_ = true;
+  read_thread_ = ZR_CreateThread(
+      nullptr,
+      [](void* player) -> void* {
+        static_cast<CMPManager*>(player)->MReadDataThread();
+        return nullptr;
+      },
+      this);
+  if (read_thread_) return MP_OK;
+  is_reading_ = false;
+  return MP_E_NO_MEMORY;
+}
+
+void CMPManager::ExitReadDataThread() {
+  if (!read_thread_) return;
+  for (uint64_t seen = wakeup_.Changes(); is_reading_; seen = wakeup_.Changes()) {
+    // It may have begun to wait for room on the screen after the last reset.
+    decoder_->ResetDecode(kChannelVideo);
+    decoder_->ResetDecode(kChannelSubVideo);
+    wakeup_.Sleep(2, seen);
+  }
+  ZR_WaitForThreadEnd(read_thread_);
+  ZR_DestroyThread(read_thread_);
+  read_thread_ = nullptr;
+}
+
+void CMPManager::MReadDataThread() {
+  while (state_.status != MP_STATUS_STOP) ReadPass(wakeup_.Changes());
+  is_reading_ = false;
+  wakeup_.Notify();
+}
+
+void CMPManager::ReadPass(uint64_t seen) {
+  const MP_STATUS status = state_.status;
+  if (status == MP_STATUS_PAUSE || push_holds_ > 0) return wakeup_.Sleep(kUntilChange, seen);
+  if (status == MP_STATUS_STEP_BACK && previous_status_ != MP_STATUS_REVERSE && !IsLastFrameOnScreen()) {
+    state_.last_result = MP_OK;
+    return wakeup_.Sleep(kUntilChange, seen);
+  }
+
+  const int nap = state_.speed >= 8 ? 1 : 5;
+  uint32_t result = state_.last_result;
+  if (result == MP_E_VIDEO_PENDING) {
+    wakeup_.Sleep(2 * nap, seen);
+    result = PushPictures();
+  } else if (result == MP_E_SOUND_PENDING) {
+    wakeup_.Sleep(2 * nap, seen);
+    result = PushSound();
+  } else if (result == MP_E_PRIVATE_PENDING) {
+    wakeup_.Sleep(nap, seen);
+    result = PushPrivate();
+  } else if (IsEnd(result)) {
+    if (at_end_) {
+      // A stream may go on, and a seek wakes the thread.
+      state_.last_result = MP_OK;
+      return wakeup_.Sleep(100, seen);
+    }
+    PushRest();
+    return wakeup_.Sleep(nap, seen);
+  } else {
+    result = ReadAndPush();
+  }
+  if (result == MP_E_NEED_MORE_DATA || IsRefusal(result)) wakeup_.Sleep(nap, seen);
+  JudgePlayEnd(result);
+}
+
+bool CMPManager::MayPush() const {
+  return push_holds_ == 0 && state_.status != MP_STATUS_STOP;
+}
+
+bool CMPManager::IsLastFrameOnScreen() {
+  _MP_FRAME_INFO_ frame = {};
+  return renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK && IsLastFrame(frame);
+}
+
+// The pushes below take the locks of what they push through, and look again whether they still may: a seek
+// holds the locks while it works. Their result is settled under the locks, so that a seek can clear it.
+
+uint32_t CMPManager::ReadAndPush() {
+  CMPLock source(source_lock_);
+  if (!MayPush()) return MP_OK;
+  const WorkMark mark(this, WorkMark::kPushing);
+  uint32_t result =
+      state_.is_file && IsReverse() ? source_->BackPlayReadData(kChannelVideo) : source_->OutputData(kChannelVideo);
+  if (!state_.is_file && result == MP_OK) splitter_->InputDataToList();
+
+  // While the splitter is at the second video stream, its frames go to channel 3.
+  const auto output = [this](uint32_t (CSplitter::*push)()) {
+    uint32_t index = 0;
+    splitter_->GetChanIndex(&index);
+    if (index != 1) return (*splitter_.*push)();
+    CMPLock sub_decode(sub_decode_lock_);
+    return (*splitter_.*push)();
+  };
+  if (result == MP_OK || result == MP_E_DECODE || result == MP_E_SOUND_OUTPUT) {
+    result = output(&CSplitter::OutputFrameData);
+  }
+  if (IsEnd(result)) {
+    const uint32_t last = output(&CSplitter::OutPutLastFrame);
+    if (last == MP_E_VIDEO_PENDING || last == MP_E_SOUND_PENDING || last == MP_E_PRIVATE_PENDING) result = last;
+  }
+  state_.last_result = result;
+  return result;
+}
+
+uint32_t CMPManager::PushPictures() {
+  CMPLock decode(decode_lock_);
+  if (!MayPush()) return MP_OK;
+  const WorkMark mark(this, WorkMark::kPushing);
+  const uint32_t video = decoder_->PushDecoder(kChannelVideo);
+  CMPLock sub_decode(sub_decode_lock_);
+  const uint32_t sub_video = decoder_->PushDecoder(kChannelSubVideo);
+  uint32_t result = video ? video : sub_video;
+  if (video == MP_OK && (sub_video == MP_OK || sub_video == MP_E_NOT_READY)) {
+    decoder_->SendOut(kChannelPrivate);
+    result = MP_OK;
+  }
+  state_.last_result = result;
+  return result;
+}
+
+uint32_t CMPManager::PushSound() {
+  CMPLock decode(decode_lock_);
+  if (!MayPush()) return MP_OK;
+  const WorkMark mark(this, WorkMark::kPushing);
+  const bool wanted = state_.speed == 1 && state_.status == MP_STATUS_PLAY;
+  const uint32_t result = wanted ? decoder_->PushDecoder(kChannelAudio) : uint32_t{MP_OK};
+  state_.last_result = result;
+  return result;
+}
+
+// The renderer had no room for analysis data. The next read finds the end of the data again.
+uint32_t CMPManager::PushPrivate() {
+  CMPLock decode(decode_lock_);
+  if (!MayPush()) return MP_OK;
+  const WorkMark mark(this, WorkMark::kPushing);
+  decoder_->SendOut(kChannelPrivate);
+  state_.last_result = MP_OK;
+  return MP_OK;
+}
+
+// The source has no more: what the decoders hold comes next, then what the renderers gather. A file without
+// pictures has no decoder on their channel.
+void CMPManager::PushRest() {
+  CMPLock decode(decode_lock_);
+  if (!MayPush()) return;
+  const WorkMark mark(this, WorkMark::kPushing);
+  const MP_STATUS status = state_.status;
+  uint32_t result = MP_OK;
+  if (status == MP_STATUS_PLAY || status == MP_STATUS_STEP_FORWARD || status == MP_STATUS_REVERSE) {
+    result = decoder_->PushRemainData(kChannelVideo);
+    if (result == MP_OK || result == MP_E_ORDER) {
+      CMPLock sub_decode(sub_decode_lock_);
+      result = decoder_->PushRemainData(kChannelSubVideo);
+    }
+  }
+  if (result == MP_OK || result == MP_E_ORDER) {
+    result = renderer_->PushRemainData(IsReverse() ? kChannelVideo : kChannelAudio);
+  }
+  state_.last_result = result;
+}
+
+void CMPManager::JudgePlayEnd(uint32_t result) {
+  uint32_t left;
+  {
+    std::lock_guard lock(end_mutex_);
+    left = end_left_;
+  }
+  const bool end = IsPlayEnd(result);
+  MP_PlayEndCB function = nullptr;
+  void* user;
+  {
+    std::lock_guard lock(end_mutex_);
+    if (left != end_left_) return;
+    if (end && !at_end_) function = play_end_;
+    user = play_end_user_;
+    at_end_ = end;
+  }
+  if (!function) return;
+  CallbackMark mark(CallbackKind::kOther);
+  function(GetPlayHandle(), user, 0);
+}
+
+bool CMPManager::IsPlayEnd(uint32_t result) {
+  if (!IsEnd(result)) return false;
+  uint32_t pictures = 0;
+  renderer_->GetBufferValue(MP_BUFFER_VIDEO_WAITING, &pictures, kChannelVideo);
+  if (state_.sound_on) {
+    // What the sound device has already taken plays on.
+    uint32_t sound = 0;
+    renderer_->GetBufferValue(MP_BUFFER_AUDIO_WAITING, &sound, kChannelAudio);
+    if (sound > 0) return false;
+  } else {
+    renderer_->ClearBuffer(MP_BUFFER_AUDIO, kChannelAudio);
+  }
+  return pictures == 0 && IsDecoderEmpty();
+}
+
+bool CMPManager::IsDecoderEmpty() {
+  int empty = 1;
+  return decoder_->GetDataInDecode(&empty, kChannelVideo) != MP_OK || empty != 0;
+}
+
+// The position has moved: the end is reported again when play comes back to it.
+void CMPManager::LeaveEnd() {
+  std::lock_guard lock(end_mutex_);
+  ++end_left_;
+  at_end_ = false;
+}
+
+uint32_t CMPManager::RegisterPlayEndCB(MP_PlayEndCB function, void* user) {
+  std::lock_guard lock(end_mutex_);
+  play_end_ = function;
+  play_end_user_ = user;
+  return MP_OK;
+}

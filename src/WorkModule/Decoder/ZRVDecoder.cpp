@@ -1,0 +1,164 @@
+#include "src/WorkModule/Decoder/ZRVDecoder.h"
+
+#include <chrono>
+
+CZRVDecoder::CZRVDecoder(IDecoderStage* owner, uint32_t channel, uint32_t codec, int port)
+    : owner_(owner), channel_(channel), codec_(codec), port_(port) {
+  InitMember();
+}
+
+CZRVDecoder::~CZRVDecoder() {
+  Close();
+}
+
+void CZRVDecoder::InitMember() {
+  mode_ = kDecodeAll;
+  b_skip_ = 0;
+  need_key_after_failure_ = false;
+  attach_watermark_ = false;
+  speed_ = 1.0f;
+  aim_mode_ = kNoAim;
+  aim_time_ = 0;
+  stop_ = false;
+  frame_type_ = kNoFrame;
+  need_key_ = true;
+  reinitialise_ = true;
+  broken_ = false;
+  reorder_ = false;
+  pulled_ = false;
+  threads_ = 1;
+  hardware_failed_ = false;
+  sub_surface_flag_ = 0;
+  window_ = nullptr;
+  reordered_ = nullptr;
+  stream_ = {};
+}
+
+void CZRVDecoder::Close() {
+  // Threads of the codec may be waiting for a full renderer.
+  stop_ = true;
+  frame_type_ = kNoFrame;
+  Wake();
+  CMPLock codec(codec_mutex_);
+  if (decoder_) ZR_VDEC_DestroyHandle(decoder_);
+  decoder_ = nullptr;
+  SetDecodeEngine(kSoftware);
+  CMPLock output(output_mutex_);
+  b_frames_.ClearList();
+  ring_.Reset(FrameRing::kSlots);
+  ring_.ReleaseBuffers();
+  CMPLock callback(callback_mutex_);
+  decode_callback_ = nullptr;
+  run_time_callback_ = nullptr;
+  InitMember();
+}
+
+uint32_t CZRVDecoder::ResetModual() {
+  Close();
+  return MP_OK;
+}
+
+uint32_t CZRVDecoder::ResetDecode() {
+  ++resets_;
+  frame_type_ = kNoFrame;
+  Wake();
+  {
+    CMPLock codec(codec_mutex_);
+    if (decoder_) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
+    if (hardware_decoder_) hardware_.HWD_Reset(hardware_decoder_);
+    CMPLock output(output_mutex_);
+    frame_type_ = kNoFrame;
+    aim_mode_ = kNoAim;
+    b_frames_.ClearList();
+    reordered_ = nullptr;
+    reorder_ = false;
+    ring_.Drop();
+  }
+  --resets_;
+  return MP_OK;
+}
+
+bool CZRVDecoder::IsThreaded() const {
+  return engine_ == kSoftware && (codec_ == kCodecH264 || codec_ == kCodecHevc);
+}
+
+bool CZRVDecoder::Interrupted() const {
+  return stop_ || resets_ > 0 || frame_type_ == kNoFrame;
+}
+
+void CZRVDecoder::Pause(int ms) {
+  std::unique_lock lock(pause_mutex_);
+  changed_.wait_for(lock, std::chrono::milliseconds(ms));
+}
+
+uint32_t CZRVDecoder::SetDecodeType(uint32_t word) {
+  enum Bits : uint32_t {
+    kVideo = 0x1,
+    kKeyFrames = 0x4,
+    kSkipOneB = 0x8,
+    kSkipTwoB = 0x10,
+    kKeyAfterFailure = 0x20,
+    kWatermark = 0x40,
+    kAllAtAnySpeed = 0x100,
+    kLayers1 = 0x200,
+    kLayers2 = 0x400,
+    kLayers3 = 0x800,
+  };
+  const Mode before = mode_;
+  Mode mode = word & kVideo ? kDecodeAll : kDecodeNothing;
+  // What was left out so far is missing as a reference.
+  if (mode == kDecodeNothing || before == kDecodeKeyFrames || before == kDecodeNothing) need_key_ = true;
+  if (word & kLayers1) mode = kDropFirstLayers;
+  if (word & kLayers2) mode = kDropMoreLayers;
+  if (word & kLayers3) mode = kDropMoreLayers5;
+  if (word & kAllAtAnySpeed) mode = kDecodeAllAtAnySpeed;
+  if (word & kKeyFrames) mode = kDecodeKeyFrames;
+  mode_ = mode;
+  need_key_after_failure_ = (word & kKeyAfterFailure) != 0;
+  attach_watermark_ = (word & kWatermark) != 0;
+  b_skip_ = (word & kSkipOneB ? 1u : 0u) + (word & kSkipTwoB ? 1u : 0u);
+  return MP_OK;
+}
+
+uint32_t CZRVDecoder::SetPlaySpeed(int speed) {
+  float factor = 0;
+  for (const int step : {1, 2, 4, 8, 16}) {
+    if (speed == step) factor = static_cast<float>(step);
+    if (speed == -step && step > 1) factor = 1.0f / static_cast<float>(step);
+  }
+  speed_ = factor;
+  return MP_OK;
+}
+
+uint32_t CZRVDecoder::SetAimFrameTime(uint32_t kind, uint32_t base, uint32_t offset) {
+  aim_time_ = base + offset;
+  if (kind != 2 && kind != 4) return MP_E_NOT_SUPPORTED;
+  aim_mode_ = kind == 2 ? kDropBefore : kDropBehind;
+  return MP_OK;
+}
+
+uint32_t CZRVDecoder::StopFlag(int stop) {
+  stop_ = stop != 0;
+  Wake();
+  return MP_OK;
+}
+
+uint32_t CZRVDecoder::RegisterDecodeCB(MP_DecodeCB function, void* user) {
+  CMPLock lock(callback_mutex_);
+  decode_callback_ = function;
+  decode_user_ = user;
+  return MP_OK;
+}
+
+uint32_t CZRVDecoder::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user) {
+  CMPLock lock(callback_mutex_);
+  run_time_callback_ = function;
+  run_time_user_ = user;
+  return MP_OK;
+}
+
+uint32_t CZRVDecoder::GetDataInDecode(int* empty) {
+  if (!empty) return MP_E_PARAMETER;
+  *empty = ring_.Pending() == 0 && b_frames_.IsEmpty() && !reordered_;
+  return MP_OK;
+}

@@ -1,0 +1,198 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+
+#include "ZR_CrossPlatformLib/ZR_Thread.h"
+#include "ZR_VDecode/VDecoder.h"
+#include "common/Stages.h"
+#include "src/WorkModule/Decoder/FrameRing.h"
+#include "src/WorkModule/Decoder/HardwareLibrary.h"
+
+// Decodes the video frames of a channel and hands the pictures to the renderer.
+//
+// H.264 and HEVC decode on threads of the codec: DecodeFrame only hands a frame in, and the codec's thread hands the
+// picture on as soon as it is done. The ring holds the frames between the two, and makes DecodeFrame wait when the
+// renderer is full. With the other codecs and the hardware decoder everything happens within DecodeFrame.
+//
+// Mutexes, in the order in which they are taken: codec_mutex_ for the codec instance, output_mutex_ for handing
+// pictures on, that of the ring, callback_mutex_. A codec's thread takes all but the first. Whoever waits for the
+// renderer looks at Interrupted(), so that a reset never waits for the screen.
+class CZRVDecoder final : public IDecoder {
+ public:
+  CZRVDecoder(IDecoderStage* owner, uint32_t channel, uint32_t codec, int port);
+  ~CZRVDecoder() override;
+
+  uint32_t DecodeFrame(uint8_t* data, uint32_t length, void* record) override;
+  uint32_t DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) override;
+  uint32_t DecodeOutputFrame(_MP_DATA_* out) override;
+  uint32_t PushRemainData() override;
+  uint32_t GetDataInDecode(int* empty) override;
+  uint32_t ResetDecode() override;
+  uint32_t ResetModual() override;
+
+  uint32_t SetDecodeType(uint32_t word) override;
+  uint32_t SetPlaySpeed(int speed) override;
+  uint32_t SetAimFrameTime(uint32_t kind, uint32_t base, uint32_t offset) override;
+  uint32_t StopFlag(int stop) override;
+  void SetNeedIFrame(int need) override;
+  uint32_t RegisterDecodeCB(MP_DecodeCB function, void* user) override;
+  uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user) override;
+
+  uint32_t SetDecodeEngine(uint32_t engine) override;
+  uint32_t SetDecodeWindow(void* window) override;
+  uint32_t ReturnSurface(void* surface) override;
+  uint32_t ReturnSurfaceFlag(uint32_t flag) override;
+
+  uint32_t SendOut() override { return MP_E_NOT_SUPPORTED; }
+  uint32_t DecodeInputFrame(_MP_DATA_*) override { return MP_E_NOT_SUPPORTED; }
+  void SetEyeDecodePc(IDecoder*) override {}
+
+ private:
+  enum Mode : uint32_t {
+    kDecodeAll = 0,
+    kDecodeKeyFrames = 1,
+    kDecodeNothing = 2,
+    kDropFirstLayers = 3,  // of a layered stream; from here up to 5
+    kDropMoreLayers = 4,
+    kDropMoreLayers5 = 5,
+    kDecodeAllAtAnySpeed = 6,
+  };
+  enum AimMode : uint32_t { kNoAim, kDropBefore, kDropBehind };
+  enum Engine : uint32_t { kSoftware = 0, kHardware = 1 };
+  static constexpr uint32_t kNoFrame = UINT32_MAX;
+
+  // What a codec instance is made for.
+  struct Size {
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t interlaced = 0;
+    bool operator==(const Size&) const = default;
+    uint64_t Samples() const { return uint64_t{width} * height; }
+  };
+
+  // What the decoding thread knows of the stream. Guarded by codec_mutex_.
+  struct Stream {
+    VIDEO_DEC_PARA record = {};  // of the current frame
+    Size size;                   // by the records
+    Size coded;                  // as the codec decodes it
+    bool smart = false;
+    bool layered = false;
+    bool pin_connected = false;
+    bool high_bit_depth = false;  // of the last parameter set
+    Size made;                    // of the codec instance
+    bool made_high_bit_depth = false;
+    bool capability_pending = true;    // whether the hardware takes this size
+  };
+
+  void InitMember();
+  void Close();
+  bool IsThreaded() const;  // the codec answers later, on its own threads
+  bool IsKeyFrame() const { return frame_type_ == kFrameI; }
+  bool Interrupted() const;
+  // Until something changes, for some ms at most.
+  void Pause(int ms);
+  void Wake() { changed_.notify_all(); }
+
+  // --- Intake: video_intake.cpp
+  // Reads what comes with the frame and, on key frames, before its picture.
+  uint32_t Prepare(const uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record);
+  uint32_t CreateHandle();
+  uint32_t CheckDecPara(VIDEO_DEC_PARA* record);
+  uint32_t CheckSpecPara(const uint8_t* data, uint32_t length);
+  void SetCodedSize(const Size& size);
+  bool IsWanted(uint8_t* data, uint32_t* length);
+  bool ChecFrameDecode(const uint8_t* data, uint32_t length) const;
+  bool WaitForRoom();
+
+  // --- Codec: video_codec.cpp
+  uint32_t PrepareEngine();
+  uint32_t InitCodec();
+  void EndCodec();
+  uint32_t GetDecThreadNum() const;
+  // The number of pictures; for a threaded codec 1 when it took the frame.
+  uint32_t VDecodeFrame(uint8_t* data, uint32_t length);
+  PictureSlot* AllocDecFrameBuf(uint32_t length, uint64_t* ticket);
+  uint32_t DecodeNow(PictureSlot* slot, uint8_t* data, uint32_t length, uint64_t ticket);
+  uint32_t Submit(PictureSlot* slot, uint32_t length, uint64_t ticket);
+  void SendRunTimeInfo(uint32_t reason, uint32_t time_stamp, uint32_t frame_number);
+
+  // --- Output: video_output.cpp
+  static void DecodeCallBack(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* info, void* user);
+  void WriteFrame(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_& info);
+  void CompleteSlot(PictureSlot* slot, uint32_t pictures, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_& info);
+  void CheckWaterMark(PictureSlot* slot, const uint8_t* payload, uint32_t length);
+  // All that is finished, until the renderer is full: MP_E_VIDEO_PENDING.
+  uint32_t OutputData();
+  uint32_t OutputSlot(PictureSlot* slot);
+  RENDER_PARA Describe(const PictureSlot& slot, uint32_t index) const;
+  bool IsPastAim(uint32_t time_stamp) const;
+  uint32_t Render(uint8_t* data, uint32_t length, RENDER_PARA* description);
+  void DoDecodeCallback(uint8_t* data, uint32_t length, const RENDER_PARA& description, uint32_t frame_interval);
+
+  // --- Order of display: video_order.cpp
+  bool IsReordering() const { return reorder_ && mode_ != kDecodeKeyFrames; }
+  void Reorder(PictureSlot* slot);
+  // The picture that left the list is the renderer's next. False: it has no room.
+  bool TryReordered();
+  void WaitForReordered();
+  void FlushReordered();
+  uint32_t GiveReordered(DecodedPicture* picture, _MP_DATA_* out);
+
+  // --- Hardware: video_hardware.cpp
+  uint32_t SwitchDecodeEngine(uint32_t engine);
+  void CheckCapability();
+  uint32_t PrepareHardware();
+  uint32_t DXVA_InitDecoder();
+  void DestroyHardware();
+  uint32_t DecodeInHardware(PictureSlot* slot, uint32_t length, uint64_t ticket);
+  uint32_t OutputDataHardError();
+
+  IDecoderStage* const owner_;
+  const uint32_t channel_;
+  const uint32_t codec_;
+  const int port_;
+
+  CMPMutex codec_mutex_;
+  CMPMutex output_mutex_;
+  CMPMutex callback_mutex_;
+  CMPMutex engine_mutex_;
+  std::mutex pause_mutex_;
+  std::condition_variable changed_;
+  std::atomic<int> resets_ = 0;  // that are waiting for the codec
+
+  // Settings and flags that other threads read or write; InitMember gives them their values.
+  std::atomic<Mode> mode_;
+  std::atomic<uint32_t> b_skip_;  // pictures left out of frames that hold three
+  std::atomic<bool> need_key_after_failure_;
+  std::atomic<bool> attach_watermark_;
+  std::atomic<float> speed_;
+  std::atomic<AimMode> aim_mode_;
+  std::atomic<uint32_t> aim_time_;
+  std::atomic<bool> stop_;
+  std::atomic<uint32_t> frame_type_;  // of the current frame; kNoFrame after a reset
+  std::atomic<bool> need_key_;
+  std::atomic<bool> reinitialise_;
+  std::atomic<bool> broken_;  // the codec reported damage: nothing that it still gives is shown
+  std::atomic<bool> reorder_;
+  std::atomic<bool> pulled_;  // the picture goes to the caller of the record form
+  std::atomic<uint32_t> threads_;
+  std::atomic<uint32_t> engine_;
+  std::atomic<bool> hardware_failed_;
+  std::atomic<uint32_t> sub_surface_flag_;
+  std::atomic<void*> window_;
+
+  Stream stream_;
+  FrameRing ring_;
+  CBFrameList b_frames_;
+  std::atomic<DecodedPicture*> reordered_;  // left the list, but the renderer hasn't taken it
+  void* decoder_ = nullptr;              // of ZR_VDEC_
+  MP_DecodeCB decode_callback_ = nullptr;
+  void* decode_user_ = nullptr;
+  MP_RunTimeInfoCB run_time_callback_ = nullptr;
+  void* run_time_user_ = nullptr;
+
+  HardwareLibrary hardware_;
+  void* hardware_decoder_ = nullptr;
+};

@@ -1,0 +1,137 @@
+#include <cstring>
+
+#include "common/CallbackMark.h"
+#include "src/WorkModule/Decoder/ZRVDecoder.h"
+
+// The codec instance, and frames on their way into it.
+
+uint32_t CZRVDecoder::PrepareEngine() {
+  if (engine_ == kHardware) return PrepareHardware();
+  return reinitialise_ ? InitCodec() : uint32_t{MP_OK};
+}
+
+uint32_t CZRVDecoder::InitCodec() {
+  EndCodec();
+  threads_ = GetDecThreadNum();
+  const Size& size = stream_.coded;
+  const _ZR_VDEC_INIT_INFO_STR_ init = {size.width, size.height, stream_.record.interlaced, 0};
+  const int32_t result = ZR_VDEC_InitDecoder(decoder_, &init, threads_, DecodeCallBack, this);
+  if (result != kVdecOk) {
+    constexpr uint32_t kOutOfMemory = 4;
+    if (result == kVdecMemory) SendRunTimeInfo(kOutOfMemory, 0, 0);
+    return MP_E_DECODE;
+  }
+  stream_.made = size;
+  stream_.made_high_bit_depth = stream_.high_bit_depth;
+  // What decodes within the call needs no ring.
+  const bool within = !IsThreaded() || (codec_ == kCodecH264 && threads_ == 1);
+  ring_.Reset(within ? 1 : threads_ + 2);
+  broken_ = false;
+  reinitialise_ = false;
+  return MP_OK;
+}
+
+// The pictures that are finished still come out.
+void CZRVDecoder::EndCodec() {
+  if (IsThreaded()) {
+    ZR_VDEC_OperateDecodeThreads(decoder_, kVdecDestroy);
+    while (OutputData() == MP_E_VIDEO_PENDING && !Interrupted()) Pause(5);
+  }
+  CMPLock output(output_mutex_);
+  ring_.Drop();
+  if (stream_.made != stream_.coded) ring_.ReleaseBuffers();
+}
+
+uint32_t CZRVDecoder::GetDecThreadNum() const {
+  const uint64_t samples = stream_.coded.Samples();
+  if (codec_ == kCodecHevc) return samples > 4900000 ? 4 : samples > 2000000 ? 2 : 1;
+  if (codec_ != kCodecH264) return 1;
+  if (samples > 4900000) return 4;
+  return samples > 2100000 || stream_.record.frame.frame_rate >= 55.0f ? 2 : 1;
+}
+
+uint32_t CZRVDecoder::VDecodeFrame(uint8_t* data, uint32_t length) {
+  if (!stream_.pin_connected && owner_) {
+    const _PIN_PROP_ property = {kPinVideo};
+    owner_->ConnectPin(static_cast<int>(channel_), &property);
+    stream_.pin_connected = true;
+  }
+  stream_.record.frame.play_speed = speed_;
+  uint64_t ticket;
+  PictureSlot* slot = AllocDecFrameBuf(length, &ticket);
+  if (!slot) return 0;
+  const VIDEO_DEC_PARA& record = stream_.record;
+  slot->description = record.frame;
+  slot->frame_type = record.frame.type;
+  slot->frame_interval = record.frame_interval;
+  slot->b_picture_count = record.b_picture_count;
+  if (engine_ == kSoftware && !IsThreaded()) return DecodeNow(slot, data, length, ticket);
+  // The codec changes the stream, and reads it when the caller's is long gone.
+  std::memcpy(slot->stream.Data(), data, length);
+  return engine_ == kHardware ? DecodeInHardware(slot, length, ticket) : Submit(slot, length, ticket);
+}
+
+PictureSlot* CZRVDecoder::AllocDecFrameBuf(uint32_t length, uint64_t* ticket) {
+  PictureSlot* slot = ring_.Reserve(ticket);
+  if (!slot && !IsThreaded()) {
+    // Nobody came for the pictures of the frame before.
+    CMPLock output(output_mutex_);
+    ring_.Drop();
+    slot = ring_.Reserve(ticket);
+  }
+  if (!slot) return nullptr;
+  constexpr uint64_t kSlack = 256;
+  const Size& size = stream_.coded;
+  const uint32_t type = stream_.record.frame.type;
+  const uint64_t pictures = type == kFrameOneB || type == kFrameTwoB ? 3 : 1;
+  const uint64_t room = ZR_VDEC_PictureRoom(size.width, size.height) << stream_.made_high_bit_depth;
+  slot->length = static_cast<uint32_t>((size.Samples() * 3 / 2) << stream_.made_high_bit_depth);
+  const bool hardware = engine_ == kHardware;
+  const bool enough = (hardware || slot->picture.Reserve(room * pictures)) &&
+                      ((!hardware && !IsThreaded()) || slot->stream.Reserve(length + kSlack));
+  if (enough) return slot;
+  ring_.TakeBack(*ticket);
+  return nullptr;
+}
+
+uint32_t CZRVDecoder::DecodeNow(PictureSlot* slot, uint8_t* data, uint32_t length, uint64_t ticket) {
+  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {slot->frame_type, 2 - b_skip_,  data, slot->picture.Data(), length,
+                                                slot->length,     slot->picture.Capacity()};
+  _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output = {};
+  uint32_t pictures = 0;
+  if (ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures) == kVdecOk && pictures > 0) {
+    CompleteSlot(slot, pictures, output);
+    if (IsKeyFrame()) need_key_ = false;
+    return pictures;
+  }
+  ring_.TakeBack(ticket);
+  if (codec_ == kCodecMpeg2 || codec_ == kCodecSvac) reinitialise_ = true;
+  if (need_key_after_failure_) need_key_ = true;
+  return 0;
+}
+
+uint32_t CZRVDecoder::Submit(PictureSlot* slot, uint32_t length, uint64_t ticket) {
+  if (IsKeyFrame()) need_key_ = false;
+  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {slot->frame_type, 2 - b_skip_, slot->stream.Data(),
+                                                slot->picture.Data(), length, slot->length, slot->picture.Capacity()};
+  while (!reinitialise_ && !Interrupted()) {
+    _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
+    uint32_t pictures;
+    const int32_t result = ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures);
+    if (result == kVdecOk) return 1;
+    // With one thread nothing would change by waiting.
+    if (result != kVdecNotTaken || (codec_ == kCodecH264 && threads_ == 1)) break;
+    Pause(2);
+  }
+  ring_.TakeBack(ticket);
+  return 0;
+}
+
+void CZRVDecoder::SendRunTimeInfo(uint32_t reason, uint32_t time_stamp, uint32_t frame_number) {
+  constexpr uint32_t kDecoderStage = 2;
+  const MP_RUNTIME_INFO info = {kDecoderStage, 1, time_stamp, frame_number, reason};
+  CMPLock lock(callback_mutex_);
+  if (!run_time_callback_) return;
+  CallbackMark mark(CallbackKind::kDecode);
+  run_time_callback_(owner_ ? owner_->GetPlayHandle() : nullptr, &info, run_time_user_, static_cast<int>(channel_));
+}

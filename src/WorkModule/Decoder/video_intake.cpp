@@ -1,0 +1,210 @@
+#include "src/WorkModule/Decoder/FrameChoice.h"
+#include "src/WorkModule/Decoder/ZRVDecoder.h"
+
+// Which frames are decoded, and with what.
+
+namespace {
+
+constexpr uint32_t kLongestSide = 16384;
+constexpr uint64_t kLargePicture = 2000001;  // samples
+
+}  // namespace
+
+uint32_t CZRVDecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
+  if (!data || length == 0 || !info) return OutputData();
+  if (hardware_failed_ && engine_ == kHardware) return MP_E_DECODE;
+  if (HasBlockHeader(codec_, data, length)) {
+    data += kBlockHeaderSize;
+    length -= kBlockHeaderSize;
+  }
+  auto* record = static_cast<VIDEO_DEC_PARA*>(info);
+  ChangeSmartFrameType(data, length, record);
+  if (!WaitForRoom()) return MP_E_DECODE;
+
+  CMPLock codec(codec_mutex_);
+  if (const uint32_t result = Prepare(data, length, record); result != MP_OK) return result;
+  if (IsWanted(data, &length)) {
+    if (const uint32_t result = PrepareEngine(); result != MP_OK) return result;
+    const uint32_t pictures = VDecodeFrame(data, length);
+    if (pictures == 0 && engine_ == kHardware) OutputDataHardError();
+  } else if (mode_ != kDecodeKeyFrames) {
+    return MP_E_DECODE;
+  }
+  codec.Leave();
+  return IsThreaded() ? uint32_t{MP_OK} : OutputData();
+}
+
+// For the caller, who places the picture himself: it goes to out instead of the renderer.
+uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
+  if (!in || !out || !in->data || in->length == 0 || !in->info || !out->info) return MP_E_PARAMETER;
+  if (codec_ == kCodecPrivateH264 && engine_ == kHardware) return MP_E_NOT_SUPPORTED;
+  uint8_t* data = in->data;
+  uint32_t length = in->length;
+  if (HasBlockHeader(codec_, data, length)) {
+    data += kBlockHeaderSize;
+    length -= kBlockHeaderSize;
+  }
+  auto* record = static_cast<VIDEO_DEC_PARA*>(in->info);
+  ChangeSmartFrameType(data, length, record);
+
+  CMPLock codec(codec_mutex_);
+  if (const uint32_t result = Prepare(data, length, record); result != MP_OK) return result;
+  const bool skippable = !IsKeyFrame() && (need_key_ || mode_ == kDecodeKeyFrames);
+  if (mode_ == kDecodeNothing || (skippable && !ChecFrameDecode(data, length))) return MP_E_DECODE;
+  if (const uint32_t result = PrepareEngine(); result != MP_OK) return result;
+
+  pulled_ = true;
+  // Whatever play has left behind is from another place in the stream.
+  if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
+  ring_.Drop();
+  const uint32_t decoded = VDecodeFrame(data, length);
+  if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
+  pulled_ = false;
+
+  CMPLock output(output_mutex_);
+  PictureSlot* slot = ring_.Oldest();
+  if (!slot || slot->pictures == 0) {
+    if (decoded == 0 && engine_ == kHardware) OutputDataHardError();
+    ring_.Release();
+    return MP_E_DECODE;
+  }
+  const RENDER_PARA description = Describe(*slot, 0);
+  if (IsReordering()) {
+    slot->description = description;
+    DecodedPicture* const squeezed_out = b_frames_.IsFull() ? b_frames_.OutputDataEx() : nullptr;
+    b_frames_.InputData(*slot);
+    ring_.Release();
+    return GiveReordered(squeezed_out ? squeezed_out : b_frames_.OutputData(), out);
+  }
+  *static_cast<RENDER_PARA*>(out->info) = description;
+  out->data = slot->surface ? slot->surface : slot->picture.Data();
+  out->length = slot->pictures * slot->length;
+  ring_.Release();
+  return MP_OK;
+}
+
+// Pictures that the renderer has no room for hold up those behind them.
+bool CZRVDecoder::WaitForRoom() {
+  if (!IsThreaded()) return true;
+  while (ring_.Pending() > threads_ && !reinitialise_) {
+    if (Interrupted()) return false;
+    OutputData();
+    if (ring_.Pending() > threads_) Pause(5);
+  }
+  return true;
+}
+
+uint32_t CZRVDecoder::Prepare(const uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record) {
+  if (const uint32_t result = CreateHandle(); result != MP_OK) return result;
+  RENDER_PARA& frame = record->frame;
+  if (codec_ == kCodecMjpeg && (frame.width == 0 || frame.height == 0)) {
+    _ZR_VDEC_VIDEO_INFO_STR_ info = {};
+    if (ZR_VDEC_CheckSpecData(decoder_, data, length, &info) < 0) return MP_E_DECODE;
+    frame.width = info.width;
+    frame.height = info.height;
+  }
+  if (const uint32_t result = CheckDecPara(record); result != MP_OK) return result;
+  if (engine_ != kSoftware) return MP_OK;
+  // The player may just have left the hardware.
+  if (const uint32_t result = CreateHandle(); result != MP_OK) return result;
+  if (!IsKeyFrame()) return MP_OK;
+  const uint32_t result = CheckSpecPara(data, length);
+  if (result != MP_OK) need_key_ = true;
+  return result;
+}
+
+uint32_t CZRVDecoder::CreateHandle() {
+  // An image tells its size only through the codec.
+  if (decoder_ || (engine_ == kHardware && codec_ != kCodecMjpeg)) return MP_OK;
+  switch (ZR_VDEC_CreateHandle(codec_, &decoder_)) {
+    case kVdecOk:
+      return MP_OK;
+    case kVdecNotSupported:
+      return MP_E_NOT_SUPPORTED;
+    default:
+      return MP_E_NO_MEMORY;
+  }
+}
+
+uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
+  if (!record || record->b_picture_count > 2) return MP_E_PARAMETER;
+  RENDER_PARA& frame = record->frame;
+  if (frame.type < kFrameI || frame.type > kFrameB) return MP_E_PARAMETER;
+  if (frame.width < 96 || frame.height < 64) return MP_E_PARAMETER;
+  if (frame.width > kLongestSide || frame.height > kLongestSide) return MP_E_PARAMETER;
+  if (codec_ == kCodecH264) frame.height = (frame.height + 15) & ~15u;
+
+  const Size size = {frame.width, frame.height, record->interlaced};
+  if (size != stream_.size) {
+    stream_.capability_pending = true;
+    reinitialise_ = true;
+  }
+  if (engine_ == kHardware) {
+    if (stream_.capability_pending) CheckCapability(size.width, size.height);
+    if (codec_ == kCodecH264 && frame.type == kFrameB) SwitchDecodeEngine(kSoftware);
+  }
+  if (codec_ == kCodecH264 && frame.type == kFrameB && engine_ == kSoftware) reorder_ = true;
+  if (size != stream_.size) {
+    stream_.size = size;
+    SetCodedSize(size);
+  }
+
+  VIDEO_DEC_PARA& kept = stream_.record;
+  if (codec_ == kCodecPrivateH264 && kept.frame.type == kFrameTwoB && frame.type == kFrameI &&
+      frame.frame_number == kept.frame.frame_number && frame.time_stamp < kept.frame.time_stamp &&
+      kept.frame.time_stamp < (kept.b_picture_count + 1) * kept.frame_interval + frame.time_stamp) {
+    frame.time_stamp = kept.frame.time_stamp;
+  }
+  kept = *record;
+  frame_type_ = frame.type;
+  if (frame.video_flags & kSmartStream) stream_.smart = true;
+  stream_.layered = (frame.video_flags & kLayeredStream) != 0;
+  return MP_OK;
+}
+
+void CZRVDecoder::SetCodedSize(const Size& size) {
+  if (size == stream_.coded) return;
+  stream_.coded = size;
+  reinitialise_ = true;
+}
+
+// The parameters in front of a key frame's picture hold, whatever the container says.
+uint32_t CZRVDecoder::CheckSpecPara(const uint8_t* data, uint32_t length) {
+  _ZR_VDEC_VIDEO_INFO_STR_ info = {};
+  const int32_t result = ZR_VDEC_CheckSpecData(decoder_, data, length, &info);
+  if (result < 0) return MP_E_DECODE;
+  if (result == 1) reinitialise_ = true;
+  if (info.width > kLongestSide || info.height > kLongestSide) return MP_E_DECODE;
+  if (info.width > 0 && info.height > 0) SetCodedSize({info.width, info.height, stream_.size.interlaced});
+  stream_.high_bit_depth = info.high_bit_depth != 0;
+  if (codec_ == kCodecH264 && info.reorder > 1) reorder_ = true;
+  return MP_OK;
+}
+
+bool CZRVDecoder::IsWanted(uint8_t* data, uint32_t* length) {
+  const Mode mode = mode_;
+  if (mode == kDecodeNothing) return false;
+  if (IsKeyFrame()) return true;
+  if ((need_key_ || mode == kDecodeKeyFrames) && !ChecFrameDecode(data, *length)) return false;
+
+  const bool by_layers = mode == kDropFirstLayers || mode == kDropMoreLayers || mode == kDropMoreLayers5;
+  if (stream_.layered && codec_ == kCodecH264 && by_layers) {
+    return DoSkipping(data, length, mode == kDropFirstLayers ? 1 : 2) && *length > 0;
+  }
+  if (by_layers || mode == kDecodeAllAtAnySpeed) return true;
+  const float speed = speed_;
+  const float rate = stream_.record.frame.frame_rate;
+  const bool too_fast = (speed > 4.0f && rate >= 20.0f) || (speed > 7.0f && rate > 10.0f && rate < 20.0f);
+  if (!too_fast || stream_.size.Samples() < kLargePicture) return true;
+  if (ChecFrameDecode(data, *length)) return true;
+  // In an ordinary stream later frames refer to this one.
+  if (!stream_.smart) need_key_ = true;
+  return false;
+}
+
+// A smart stream decodes without the P frames that nothing refers to.
+bool CZRVDecoder::ChecFrameDecode(const uint8_t* data, uint32_t length) const {
+  if (!stream_.smart) return false;
+  uint32_t type = kSmartReferenceP;
+  return ChecSmartFrameType(data, length, &type) != MP_OK || type != kSmartPlainP;
+}

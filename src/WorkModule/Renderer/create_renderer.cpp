@@ -1,0 +1,8 @@
+#include <new>
+
+#include "src/WorkModule/Renderer/VideoDisplay.h"
+
+std::shared_ptr<IRenderer> CreateRenderer(IRendererStage* stage, uint32_t kind, uint32_t, void* window, int port) {
+  if (kind != kPinVideo) return nullptr;
+  return std::shared_ptr<IRenderer>(new (std::nothrow) CVideoDisplay(stage, window, port));
+}

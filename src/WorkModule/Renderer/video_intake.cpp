@@ -1,0 +1,250 @@
+// How decoded pictures get into the queues of the video renderer.
+#include <algorithm>
+
+#include "src/WorkModule/Renderer/VideoDisplay.h"
+
+namespace {
+
+constexpr uint32_t kHardware = 1;
+constexpr uint32_t kReverseDelivery = 4;  // in the video flags: a picture of reverse play
+constexpr uint32_t kNoData = 0xFFFFFFFF;
+
+// In the smart frame type of pictures that come in reverse play: where their group begins.
+enum GroupCode : uint32_t { kGroupStart = 1, kGroupKey = 2, kGroupPicture = 3 };
+
+// Whoever reads a picture reads all of its samples.
+bool IsWhole(const RENDER_PARA& frame, uint32_t length) {
+  return length >= uint64_t{frame.width} * frame.height * 3 / 2;
+}
+
+}  // namespace
+
+uint32_t CVideoDisplay::InputData(uint8_t* data, uint32_t length, void* description) {
+  if (!description) return MP_E_PARAMETER;
+  uint32_t result;
+  {
+    CMPLock lock(main_mutex_);
+    result = QueuePicture(data, length, *static_cast<const RENDER_PARA*>(description));
+  }
+  if (result == MP_E_NO_MEMORY) ReportNoMemory();
+  return result;
+}
+
+uint32_t CVideoDisplay::QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA frame) {
+  if (!data && length == 0 && decode_engine_ == kHardware) return MP_OK;
+  const bool is_reverse = (frame.video_flags & kReverseDelivery) != 0;
+  if (first_frame_) {
+    first_frame_ = false;
+    if (is_reverse && !reverse_.on) return MP_OK;
+  }
+  if (is_reverse && reverse_.on) {
+    const uint32_t code = frame.smart_frame_type;
+    if (code == kGroupStart) {
+      reverse_.started = true;
+      reverse_.group_marked = false;
+    }
+    if (!reverse_.started || code == kGroupStart) return MP_OK;
+    if (code == kGroupKey && !reverse_.group_marked) frame.key_frame = 1;
+    if (code == kGroupKey || code == kGroupPicture) reverse_.group_marked = true;
+  }
+  if (frame.type != kRenderSurface && frame.type != kRenderYv12) return MP_E_PARAMETER;
+  if (frame.type == kRenderYv12 && (length == 0 || (data && !IsWhole(frame, length)))) return MP_E_PARAMETER;
+  decode_engine_ = frame.type == kRenderSurface ? kHardware : 0;
+  frame_interval_ = MsPerFrame(frame.frame_rate);
+  if (decode_engine_ == kHardware && frame.stream_index == 1) return QueueSubStream(data, length, frame);
+
+  uint32_t result = InitProcessList(length);
+  if (result == MP_OK) result = DrainBackUp();
+  if (result != MP_OK) return result;
+  CDataCtrl* queue = nullptr;
+  DATA_NODE* node = nullptr;
+  result = GetSpareNode(frame, &queue, &node);
+  if (result != MP_OK) {
+    // A live picture without a place is late already.
+    const bool drop = result == MP_E_NO_ROOM && buffer_value_ == 1 && stream_mode_ == 0 && decode_engine_ != kHardware;
+    return drop ? MP_OK : MP_E_NO_ROOM;
+  }
+  if (frame.frame_number & ((1u << reverse_.skip_shift) - 1)) return MP_OK;
+  result = FillupDataNode(*node, data, length, frame);
+  if (result == MP_OK) result = AttachPrivateData(*node);
+  if (result != MP_OK) return result;
+  AttachSubStream(*node);
+  queue->CommitWrite();
+  return MP_OK;
+}
+
+// Pictures that were waiting for the frame doubler when it was switched off go to the screen first.
+uint32_t CVideoDisplay::DrainBackUp() {
+  const std::shared_ptr<CDataCtrl>& back_up = queues_[kBackUp];
+  if (!back_up || reverse_.on || motion_flow_ != 0) return MP_OK;
+  while (DATA_NODE* const node = back_up->GetDataNode()) {
+    const uint32_t result =
+        queues_[kMain]->InputMainData(node->data, node->data_length, node->extra_length ? node->extra : nullptr,
+                                      node->extra_length, node->kind, &node->frame);
+    if (result != MP_OK) return result;
+    back_up->CommitRead();
+  }
+  queues_[kBackUp].reset();
+  return MP_OK;
+}
+
+uint32_t CVideoDisplay::GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue, DATA_NODE** node) {
+  if (!reverse_.on) {
+    *queue = queues_[motion_flow_ != 0 ? kBackUp : kMain].get();
+    *node = (*queue)->GetSpareNode();
+    return *node ? MP_OK : MP_E_NO_ROOM;
+  }
+  CDataCtrl& reverse = *queues_[kReverse];
+  if (frame.key_frame == 1) {
+    reverse.SwitchHT();
+    reverse_.skip_shift = 0;
+  }
+  if (reverse_.width == 0) {
+    reverse_.width = frame.width;
+    reverse_.height = frame.height;
+  }
+  const bool resized = reverse_.width != frame.width || reverse_.height != frame.height;
+  if (resized && reverse.GetDataNodeCount() == 0) {
+    // The queue's length follows from the size: the next call builds a new one.
+    queues_[kReverse].reset();
+    reverse_.width = frame.width;
+    reverse_.height = frame.height;
+    return MP_E_NO_ROOM;
+  }
+  MoveReversed();
+  if (resized) return MP_E_NO_ROOM;
+  *queue = &reverse;
+  *node = reverse.GetSpareNode();
+  return *node ? MP_OK : MP_E_NO_ROOM;
+}
+
+// Lets pictures that were turned round follow each other to the screen.
+void CVideoDisplay::MoveReversed() {
+  constexpr uint32_t kMostShift = 31;
+  CDataCtrl& reverse = *queues_[kReverse];
+  CDataCtrl& screen = *queues_[kMain];
+  while (DATA_NODE* const to = screen.GetSpareNode()) {
+    DATA_NODE* const from = reverse.GetDataNode();
+    if (!from) {
+      if (reverse.GetSpareNode()) return;
+      // One group fills the whole queue: fewer of its pictures have to do.
+      reverse.ThrowHalfData();
+      reverse_.skip_shift = std::min(reverse_.skip_shift + 1, kMostShift);
+      return;
+    }
+    reverse.ExchangeNode(from, to);
+    screen.CommitWrite();
+    reverse.CommitRead();
+  }
+}
+
+uint32_t CVideoDisplay::FillupDataNode(DATA_NODE& node, uint8_t* data, uint32_t length, const RENDER_PARA& frame) {
+  const bool is_surface = decode_engine_ == kHardware;
+  if (is_surface) {
+    node.SetSurface(data);
+  } else if (!node.ReserveData(length)) {
+    return MP_E_NO_MEMORY;
+  }
+  if (!node.SetFrame(frame)) return MP_E_NO_MEMORY;
+  if (!is_surface && data) ZR_MemoryCopy(node.data, data, length);
+  node.data_length = is_surface ? 0 : length;
+  node.kind = data ? kDataVideo : kDataNoPicture;
+  return MP_OK;
+}
+
+// Analysis data often comes before its picture.
+uint32_t CVideoDisplay::AttachPrivateData(DATA_NODE& node) {
+  node.extra_length = 0;
+  DATA_NODE* waiting = nullptr;
+  if (!queues_[kPrivate] ||
+      queues_[kPrivate]->FindDataNodeByTime(node.frame.time_stamp, &waiting, frame_interval_) != MP_OK) {
+    return MP_OK;
+  }
+  if (!AddPrivateData(node, waiting->data)) return MP_E_NO_MEMORY;
+  queues_[kPrivate]->CommitRead();
+  return MP_OK;
+}
+
+// Both surfaces of a picture in two streams are drawn together.
+void CVideoDisplay::AttachSubStream(DATA_NODE& node) {
+  if (!queues_[kSubStream]) return;
+  CDataCtrl& queue = *queues_[kSubStream];
+  DATA_NODE* surface = nullptr;
+  queue.FindDataNodeByAbsTime(node.frame.absolute_time_stamp, &surface, frame_interval_);
+  if (!surface) return;
+  if (decode_engine_ == kHardware) node.companion = surface->data;
+  queue.CommitRead();
+}
+
+uint32_t CVideoDisplay::QueueSubStream(uint8_t* data, uint32_t length, const RENDER_PARA& frame) {
+  const uint32_t result = CreateQueue(kSubStream, length);
+  if (result != MP_OK) return result;
+  CDataCtrl& queue = *queues_[kSubStream];
+  DATA_NODE* same = nullptr;
+  if (queue.FindDataNodeBySameTime(frame.absolute_time_stamp, &same) == MP_OK) return MP_OK;
+  DATA_NODE* const node = queue.GetSpareNode();
+  if (node) {
+    const uint32_t filled = FillupDataNode(*node, data, length, frame);
+    if (filled != MP_OK) return filled;
+  }
+  // The decoder gets a surface back that isn't kept.
+  if (stage_) stage_->ReturnVsubSurfaceFlag(node ? 0 : 1);
+  if (!node) return MP_E_NO_ROOM;
+  queue.CommitWrite();
+  return MP_OK;
+}
+
+uint32_t CVideoDisplay::DirectPlay(uint8_t* data, uint32_t length, uint8_t* private_data, uint32_t private_length,
+                                   RENDER_PARA* description) {
+  if (!data || length == 0 || !description) return MP_E_PARAMETER;
+  if (description->type == kRenderYv12 && !IsWhole(*description, length)) return MP_E_PARAMETER;
+  const bool has_private = private_data && private_length != kNoData && private_length >= kIntelInfoSize;
+  CMPLock lock(main_mutex_);
+  if (!queues_[kMain]) return MP_OK;
+  return queues_[kMain]->InputMainData(data, length, has_private ? private_data : nullptr, private_length, kDataVideo,
+                                       description);
+}
+
+uint32_t CVideoDisplay::ClearHandNode() {
+  CMPLock render(render_mutex_);
+  CMPLock lock(main_mutex_);
+  for (const VIDEO_DATA_TYPE kind : {kMain, kSubStream, kPrivate, kReverse}) {
+    if (queues_[kind]) queues_[kind]->ClearHandNode();
+  }
+  return MP_OK;
+}
+
+uint32_t CVideoDisplay::ResetFirstFrameFlag(int flag) {
+  CMPLock lock(main_mutex_);
+  first_frame_ = flag != 0;
+  return MP_OK;
+}
+
+uint32_t CVideoDisplay::NotifyUseBacSample(int on) {
+  CMPLock lock(main_mutex_);
+  if (reverse_.on != (on != 0)) reverse_.started = reverse_.group_marked = false;
+  reverse_.on = on != 0;
+  if (!reverse_.on && queues_[kReverse]) {
+    queues_[kReverse]->ClearBufferList();
+    queues_[kReverse]->ClearHandNode();
+  }
+  return 1;
+}
+
+uint32_t CVideoDisplay::PushRemainData() {
+  CMPLock lock(main_mutex_);
+  if (!queues_[kMain] || !queues_[kReverse]) return MP_E_ORDER;
+  if (queues_[kMain]->GetDataNodeCount() != 0) return MP_OK;
+  if (!reverse_.on) return MP_E_ORDER;
+  queues_[kReverse]->SwitchHT();
+  reverse_.skip_shift = 0;
+  MoveReversed();
+  return MP_OK;
+}
+
+uint32_t CVideoDisplay::SetMotionFlowType(uint32_t mode) {
+  if (mode > 2) return MP_E_PARAMETER;
+  CMPLock lock(main_mutex_);
+  motion_flow_ = mode;
+  return MP_OK;
+}

@@ -1,0 +1,229 @@
+// How analysis data and its pictures find each other.
+#include <cstddef>
+
+#include "src/WorkModule/Renderer/VideoDisplay.h"
+
+namespace {
+
+constexpr uint32_t kUserData = kIntelKindCodec;
+
+struct Section {
+  uint32_t bit;
+  size_t offset;
+  size_t size;
+};
+#define SECTION(bit, member) \
+  { bit, offsetof(_INTEL_INFO, member), sizeof(_INTEL_INFO::member) }
+// The sections that belong to a picture.
+constexpr Section kSections[] = {
+    SECTION(kIntelTargets, targets),
+    SECTION(kIntelEvent, event),
+    SECTION(kIntelRules, rules),
+    SECTION(kIntelFaceRegion, face_region),
+    SECTION(kIntelIncident, incident),
+    SECTION(kIntelEventList, event_list),
+    SECTION(kIntelMotion, motion),
+    SECTION(kIntelLaneRules, lane_rules),
+    SECTION(kIntelLaneStatistics, lane_statistics),
+    SECTION(kIntelDevice, device),
+    SECTION(kIntelThermal, thermal),
+    SECTION(kIntelAddition, addition),
+    SECTION(kIntelRecord12, record12),
+    SECTION(kIntelRecord14, record14),
+    SECTION(kIntelRecord104, record104),
+};
+#undef SECTION
+
+// Records come from the decoder or, by way of the player, from anywhere in memory.
+uint32_t SectionsOf(const uint8_t* record) {
+  uint32_t sections;
+  ZR_MemoryCopy(&sections, record, sizeof(sections));
+  return sections;
+}
+
+bool ClearsRules(const uint8_t* record) {
+  IntelRules rules;
+  ZR_MemoryCopy(&rules.count, record + offsetof(_INTEL_INFO, rules), sizeof(rules.count));
+  return (SectionsOf(record) & kIntelRules) && rules.Count() == 0;
+}
+
+void Merge(uint8_t* to, const uint8_t* from) {
+  uint32_t sections = SectionsOf(to);
+  for (const Section& section : kSections) {
+    if (!(SectionsOf(from) & section.bit)) continue;
+    ZR_MemoryCopy(to + section.offset, from + section.offset, section.size);
+    sections |= section.bit;
+  }
+  ZR_MemoryCopy(to, &sections, sizeof(sections));
+}
+
+void ForgetRulesOf(uint8_t* record) {
+  auto& info = *reinterpret_cast<_INTEL_INFO*>(record);
+  info.rules.count = 0;
+  info.sections |= kIntelRules;
+}
+
+void Switch(uint32_t* word, uint32_t bit, int on) {
+  *word = on ? *word | bit : *word & ~bit;
+}
+
+}  // namespace
+
+bool CVideoDisplay::AddPrivateData(DATA_NODE& picture, const uint8_t* record) {
+  if (!picture.ReserveExtra(kIntelInfoSize)) return false;
+  if (picture.extra_length == 0) ZR_ZeroMemory(picture.extra, sizeof(uint32_t));
+  Merge(picture.extra, record);
+  picture.extra_length = kIntelInfoSize;
+  return true;
+}
+
+uint32_t CVideoDisplay::InputPrivateData(uint8_t* data, uint32_t length, PRIVATE_DIS* info) {
+  if (!data || length == 0 || !info || info->type != kRenderPrivate) return MP_E_PARAMETER;
+  if (info->kind == kUserData) {
+    AttachWatermark(data, length, info->time_stamp);
+    return MP_OK;
+  }
+  if (length < kIntelInfoSize) return MP_E_PARAMETER;
+  const uint32_t sections = SectionsOf(data);
+  uint32_t result = MP_OK;
+  switch (info->kind) {
+    case kIntelKindText:
+    case kIntelKindFisheye:
+      break;
+    case kIntelKindPictureInfo:
+      if (sections & kIntelPictureInfo) TellDisplays(data, length, info->time_stamp);
+      break;
+    case kIntelKindEagleEye:
+      if (sections & kIntelEagleEye) TellDisplays(data, length, info->time_stamp);
+      break;
+    default: {
+      CMPLock lock(main_mutex_);
+      result = KeepPrivateData(data, info->time_stamp);
+      // Rules that were cleared leave the screen without waiting for a picture.
+      if (ClearsRules(data)) TellDisplays(data, length, info->time_stamp);
+    }
+  }
+  if (result == MP_E_NO_MEMORY) ReportNoMemory();
+  return result;
+}
+
+// Gives the data to the picture of its time, when it waits already, and keeps it for pictures still to come.
+uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp) {
+  const uint32_t result = CreateQueue(kPrivate, kIntelInfoSize);
+  if (result != MP_OK) return result;
+  CDataCtrl& records = *queues_[kPrivate];
+
+  DATA_NODE* picture = nullptr;
+  if (queues_[kMain]) queues_[kMain]->FindDataNodeByTime(time_stamp, &picture, frame_interval_);
+  if (!picture && reverse_.on && queues_[kReverse]) {
+    queues_[kReverse]->FindDataNodeByTime(time_stamp, &picture, frame_interval_);
+  }
+  if (picture && !AddPrivateData(*picture, data)) return MP_E_NO_MEMORY;
+  if (ClearsRules(data)) ForgetRules();
+
+  DATA_NODE* record = nullptr;
+  if (records.FindDataNodeBySameTime(time_stamp, &record) == MP_OK) {
+    Merge(record->data, data);
+    return MP_OK;
+  }
+  record = records.GetSpareNode();
+  if (!record) {
+    records.CommitRead();
+    record = records.GetSpareNode();
+  }
+  if (!record) return MP_E_NO_ROOM;
+  if (!record->ReserveData(kIntelInfoSize)) return MP_E_NO_MEMORY;
+  ZR_MemoryCopy(record->data, data, kIntelInfoSize);
+  record->data_length = kIntelInfoSize;
+  record->kind = kDataPrivate;
+  record->frame = {};
+  record->frame.time_stamp = time_stamp;
+  records.CommitWrite();
+  return MP_OK;
+}
+
+void CVideoDisplay::ForgetRules() {
+  CDataCtrl& records = *queues_[kPrivate];
+  for (DATA_NODE* node = records.GetHeadDataNode(); node; node = records.GetNextDataNode()) ForgetRulesOf(node->data);
+  if (!queues_[kMain]) return;
+  CDataCtrl& pictures = *queues_[kMain];
+  for (DATA_NODE* node = pictures.GetHeadDataNode(); node; node = pictures.GetNextDataNode()) {
+    if (node->extra_length) ForgetRulesOf(node->extra);
+  }
+}
+
+uint32_t CVideoDisplay::AttachWatermark(const uint8_t* data, uint32_t length, uint32_t time_stamp) {
+  CMPLock lock(main_mutex_);
+  DATA_NODE* picture = nullptr;
+  if (!queues_[kMain] || queues_[kMain]->FindDataNodeByTime(time_stamp, &picture, frame_interval_) != MP_OK) {
+    return MP_OK;
+  }
+  if (!picture->ReserveWatermark(length)) return MP_E_NO_MEMORY;
+  ZR_MemoryCopy(picture->watermark, data, length);
+  picture->watermark_length = length;
+  picture->frame.watermark = picture->watermark;
+  picture->frame.watermark_length = length;
+  picture->frame.watermark_present = 1;
+  return MP_OK;
+}
+
+void CVideoDisplay::TellDisplays(const uint8_t* data, uint32_t length, uint32_t time_stamp) {
+  CMPLock lock(main_mutex_);
+  for (const Window& window : windows_) {
+    if (window.display) window.display->UpdatePrivateData(data, length, time_stamp);
+  }
+}
+
+uint32_t CVideoDisplay::RenderPrivateData(uint32_t kind, int on) {
+  CMPLock lock(main_mutex_);
+  for (const Window& window : windows_) {
+    if (window.display) window.display->RenderPrivateData(kind, on);
+  }
+  switch (kind & 63) {
+    case 1:
+    case 2:
+    case 8:
+    case 16:
+    case 32:
+      Switch(&overlay_.kinds, kind & 63, on);
+      break;
+    default:  // several at once are not remembered
+      break;
+  }
+  if (kind & 16) overlay_.may16 = on != 0;
+  if (kind & 32) overlay_.may32 = on != 0;
+  return MP_OK;
+}
+
+uint32_t CVideoDisplay::RenderPrivateDataEx(uint32_t kind, uint32_t sub_kind, int on) {
+  CMPLock lock(main_mutex_);
+  if ((kind & 16) && on == 1 && !overlay_.may16) return MP_E_ORDER;
+  if ((kind & 32) && on == 1 && !overlay_.may32) return MP_E_ORDER;
+  if ((kind & 32) && sub_kind > 7) return MP_E_NOT_SUPPORTED;
+  for (const Window& window : windows_) {
+    if (window.display) window.display->RenderPrivateDataEx(kind, sub_kind, on);
+  }
+  const auto remember = [=](uint32_t* word, uint32_t bits) {
+    const uint32_t bit = sub_kind & bits;
+    if (bit != 0 && (bit & (bit - 1)) == 0) Switch(word, bit, on);
+  };
+  if ((kind & 48) == 32) remember(&overlay_.sub_kinds32, 7);
+  if ((kind & 48) == 16) remember(&overlay_.sub_kinds16, 15);
+  return MP_OK;
+}
+
+uint32_t CVideoDisplay::SetOverlayPriInfoFlag(uint32_t kind, int) {
+  constexpr uint32_t kKinds = 47;
+  return (kind & 0xFF) < kKinds ? MP_OK : MP_E_NOT_SUPPORTED;
+}
+
+uint32_t CVideoDisplay::RegisterAdditionDataCB(uint32_t type, MP_AdditionDataCB function, void* user, int region,
+                                               int channel) {
+  if (static_cast<uint32_t>(region) >= kWindows) return MP_E_PARAMETER;
+  CMPLock lock(main_mutex_);
+  Window& window = windows_[static_cast<uint32_t>(region)];
+  window.callback.addition_data = {function, user, channel};
+  window.callback.addition_type = type;
+  if (window.display) window.display->RegisterAdditionDataCB(type, function, user, region, channel);
+  return MP_OK;
+}

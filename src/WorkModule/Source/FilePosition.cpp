@@ -1,0 +1,301 @@
+// Where a file source reads: seeking, reverse play, and the questions that its index answers.
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+
+#include "src/WorkModule/Source/FileSource.h"
+
+namespace {
+constexpr uint32_t kLargestReference = 0x400000;
+}
+
+int CFileSource::HasFileIndex() {
+  std::lock_guard lock(index_mutex_);
+  return index_ || index_state_ == IndexState::kComplete;
+}
+
+// The copy is taken by who asks first, and never changes. File analysis keeps its own until the file is closed:
+// it may be calling the very application that asks.
+uint32_t CFileSource::GetFileIndexByFP(Index* index) {
+  std::lock_guard lock(index_mutex_);
+  if (!index_) {
+    if (!analysis_ || index_state_ != IndexState::kComplete) return MP_E_ORDER;
+    FILEANA_KEYFRAME_NODE first = {};
+    uint32_t count = 0;
+    if (FILEOP_GetFileIndex(analysis_, &first, &count) != MP_OK || count == 0) return MP_E_END_OF_DATA;
+    try {
+      index_ = std::make_shared<const KeyFrames>(CopyIndex(first, count));
+    } catch (const std::bad_alloc&) {
+      return MP_E_NO_MEMORY;
+    }
+  }
+  *index = index_;
+  return MP_OK;
+}
+
+uint32_t CFileSource::SeekTo(uint64_t position) {
+  CMPLock lock(mutex_);
+  if (ZR_Seek(file_, static_cast<int64_t>(position), kSeekStart) != static_cast<int64_t>(position)) {
+    return MP_E_END_OF_DATA;
+  }
+  if (buffer_) buffer_->Reset();
+  end_of_file_ = false;
+  need_read_ = true;
+  return MP_OK;
+}
+
+uint32_t CFileSource::SetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
+  CMPLock lock(mutex_);
+  if (!file_) return MP_E_PARAMETER;
+  if (type == MP_POS_RATIO) {
+    const double ratio = position.ratio;
+    if (ratio != ratio) return MP_E_PARAMETER;
+    const auto place = static_cast<uint64_t>(std::clamp(ratio, 0.0, 1.0) * static_cast<double>(file_size_));
+    return SeekTo(std::max(place, data_start_));
+  }
+  if (!HasFileIndex()) return type <= MP_POS_FRAME && position.number == 0 ? SeekTo(data_start_) : uint32_t{MP_E_ORDER};
+  Index index;
+  if (const uint32_t result = GetFileIndexByFP(&index)) return result;
+  if (type > MP_POS_FRAME) return MP_E_PARAMETER;
+  const size_t i = FindKeyFrame(*index, type, position.number);
+  const KeyFrame& key = (*index)[i];
+  sought_frame_ = key.frame_number;
+  SetBackPlayStartFrame(type, key.Value(type));
+  if (is_smart_) LoadReference(key);
+  return SeekTo(key.position);
+}
+
+uint32_t CFileSource::GetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_& position) {
+  CMPLock lock(mutex_);
+  if (!file_) return MP_E_ORDER;
+  if (type == MP_POS_TIME || type == MP_POS_FRAME) return MP_E_NOT_SUPPORTED;
+  if (type != MP_POS_RATIO) return MP_E_PARAMETER;
+  const int64_t at = ZR_Seek(file_, 0, kSeekCurrent);
+  position.ratio = file_size_ ? static_cast<float>(static_cast<double>(at) / static_cast<double>(file_size_)) : 0.0f;
+  return MP_OK;
+}
+
+uint32_t CFileSource::SetBackPlayStartFrame(_MP_POS_TYPE_ type, uint32_t value) {
+  CMPLock lock(mutex_);
+  reverse_.type = type;
+  reverse_.value = value;
+  reverse_.started = false;
+  return MP_OK;
+}
+
+uint32_t CFileSource::BackPlayReadData() {
+  if (!HasFileIndex()) return MP_E_ORDER;
+  Index index;
+  if (const uint32_t result = GetFileIndexByFP(&index)) return result;
+  if (IsReadBySplitter()) return MPEG4BackPlayReadData(*index);
+
+  std::unique_lock lock(mutex_);
+  if (!file_) return MP_E_ORDER;
+  CCycleBuf* const buffer = Buffer();
+  if (!buffer) return MP_E_NO_MEMORY;
+  if (reverse_.group_done) {
+    if (const uint32_t result = StartGroup(*index)) return result;
+    if (is_smart_) {
+      lock.unlock();
+      if (const uint32_t result = SendBigIFrame()) return result;
+      lock.lock();
+    }
+  }
+  const Delivery done = ReadOn(lock, *buffer);
+  if (done.emptied) return done.result;
+  reverse_.group_left -= std::min<uint64_t>(done.used, reverse_.group_left);
+  reverse_.group_done = reverse_.group_left == 0 || (done.WantsMore() && end_of_file_);
+  return done.result;
+}
+
+// Groups are played forwards, each before the one that was played last. The renderer turns them around.
+uint32_t CFileSource::StartGroup(const KeyFrames& keys) {
+  if (!reverse_.started) {
+    // From the first picture on there is nothing before.
+    const auto first = static_cast<int32_t>(keys.front().Value(reverse_.type));
+    if (static_cast<int32_t>(reverse_.value) <= first) return MP_E_END_OF_DATA;
+    reverse_.groups_left = FindKeyFrame(keys, reverse_.type, reverse_.value) + 1;
+    reverse_.started = true;
+  }
+  if (reverse_.groups_left == 0) return MP_E_END_OF_DATA;
+  const size_t i = --reverse_.groups_left;
+  if (is_smart_) {
+    if (const uint32_t result = LoadReference(keys[i])) return result;
+  }
+  if (const uint32_t result = SeekTo(keys[i].position)) return result;
+  reverse_.group_left = GroupLength(keys, i, file_size_);
+  reverse_.group_done = false;
+  return MP_OK;
+}
+
+uint32_t CFileSource::LastFrame() {
+  std::lock_guard lock(index_mutex_);
+  return static_cast<uint32_t>(CurrentVideo().last_frame);
+}
+
+// Frame by frame, for the splitter finds them itself.
+uint32_t CFileSource::MPEG4BackPlayReadData(const KeyFrames& keys) {
+  std::unique_lock lock(mutex_);
+  if (!reverse_.started) {
+    const size_t i = FindKeyFrame(keys, reverse_.type, reverse_.value);
+    reverse_.groups_left = i;
+    reverse_.next_frame = keys[i].frame_number;
+    // A time says no number: the group that it lies in is played whole.
+    if (reverse_.type == MP_POS_FRAME) {
+      reverse_.end_frame = reverse_.value;
+    } else {
+      reverse_.end_frame = i + 1 < keys.size() ? keys[i + 1].frame_number : LastFrame() + 1;
+    }
+    reverse_.started = true;
+  }
+  while (reverse_.next_frame >= reverse_.end_frame) {
+    if (reverse_.groups_left == 0) return MP_E_END_OF_DATA;
+    reverse_.end_frame = keys[reverse_.groups_left].frame_number;
+    reverse_.next_frame = keys[--reverse_.groups_left].frame_number;
+  }
+  // The index of an MP4 file counts from 1, as the file does, and so does the splitter.
+  const uint32_t frame = reverse_.next_frame++ + (system_format_ == kFormatMp4 ? 0 : 1);
+  lock.unlock();
+  const uint32_t result = AskSplitter(frame);
+  return result == MP_E_ORDER ? result : uint32_t{MP_OK};
+}
+
+// Smart-coded video: the key frame may need one from long before.
+uint32_t CFileSource::LoadReference(const KeyFrame& key) {
+  reference_.clear();
+  reference_known_ = true;
+  if ((key.reference & 0xFF) == 0) return MP_OK;
+  const uint64_t position = key.position - (key.reference_distance <= key.position ? key.reference_distance : 0);
+  try {
+    reference_.resize(std::min(key.reference >> 8, kLargestReference));
+  } catch (const std::bad_alloc&) {
+    return MP_E_ORDER;
+  }
+  if (ZR_Seek(file_, static_cast<int64_t>(position), kSeekStart) != static_cast<int64_t>(position)) {
+    reference_.clear();
+    return MP_E_END_OF_DATA;
+  }
+  reference_.resize(ZR_ReadFile(file_, static_cast<uint32_t>(reference_.size()), reference_.data()));
+  ZR_Seek(file_, static_cast<int64_t>(key.position), kSeekStart);
+  return MP_OK;
+}
+
+uint32_t CFileSource::SetBigIPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
+  CMPLock lock(mutex_);
+  if (!file_ || type > MP_POS_FRAME) return MP_E_PARAMETER;
+  if (!HasFileIndex()) return MP_E_ORDER;
+  Index index;
+  if (const uint32_t result = GetFileIndexByFP(&index)) return result;
+  const KeyFrames& keys = *index;
+  if (type != MP_POS_RATIO) {
+    const KeyFrame& key = keys[FindKeyFrame(keys, type, position.number)];
+    if (type == MP_POS_FRAME) SetBackPlayStartFrame(type, key.frame_number);
+    return LoadReference(key);
+  }
+  const double place = position.ratio * static_cast<double>(file_size_);
+  const auto behind = std::find_if(keys.begin() + 1, keys.end(),
+                                   [=](const KeyFrame& key) { return static_cast<double>(key.position) > place; });
+  return LoadReference(behind[-1]);
+}
+
+uint32_t CFileSource::SendBigIFrame() {
+  std::vector<uint8_t> reference;
+  {
+    CMPLock lock(mutex_);
+    if (!reference_known_) return MP_E_PARAMETER;
+    reference.swap(reference_);
+  }
+  // The splitter takes it frame by frame.
+  for (uint32_t left = static_cast<uint32_t>(reference.size()); left > 0;) {
+    const uint32_t before = left;
+    stage_->DoOutput(channel_, reference.data() + reference.size() - before, before, &left);
+    if (left >= before) break;
+  }
+  return MP_OK;
+}
+
+// What the questions below share: an open file, an index, and the key frame at or before a value.
+uint32_t CFileSource::FindForQuestion(_MP_POS_TYPE_ type, uint32_t value, const void* result, Index* index,
+                                      size_t* key) {
+  {
+    CMPLock lock(mutex_);
+    if (!file_ || !result) return MP_E_PARAMETER;
+  }
+  if (!HasFileIndex()) return MP_E_NOT_SUPPORTED;
+  if (const uint32_t failure = GetFileIndexByFP(index)) return failure;
+  if (type != MP_POS_TIME && type != MP_POS_FRAME) return MP_E_PARAMETER;
+  *key = FindKeyFrame(**index, type, value);
+  return MP_OK;
+}
+
+uint32_t CFileSource::GetKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position) {
+  Index index;
+  size_t i;
+  if (const uint32_t result = FindForQuestion(type, value, position, &index, &i)) return result;
+  const KeyFrame& key = (*index)[i];
+  *position = {key.position, key.length, key.frame_number, key.time_stamp};
+  return MP_OK;
+}
+
+uint32_t CFileSource::GetNextKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position) {
+  Index index;
+  size_t i;
+  if (const uint32_t result = FindForQuestion(type, value, position, &index, &i)) return result;
+  if (i + 1 == index->size()) return MP_E_NO_KEY_FRAME;
+  const KeyFrame& key = (*index)[i + 1];
+  *position = {key.position, key.length, key.frame_number, key.time_stamp};
+  return MP_OK;
+}
+
+uint32_t CFileSource::GetPreviousKeyFrameNum(uint32_t frame, uint32_t* key_frame) {
+  if (static_cast<int32_t>(frame) < 1) return MP_E_PARAMETER;
+  Index index;
+  size_t i;
+  if (const uint32_t result = FindForQuestion(MP_POS_FRAME, frame, key_frame, &index, &i)) return result;
+  *key_frame = (*index)[i].frame_number;
+  return MP_OK;
+}
+
+// 1 when found, else 0.
+uint32_t CFileSource::GetFileIndexInfo(_MP_POS_TYPE_ type, uint32_t value, FILEINDEX_INFO* info) {
+  Index index;
+  if (!info || (type != MP_POS_TIME && type != MP_POS_FRAME) || GetFileIndexByFP(&index) != MP_OK) return 0;
+  const uint32_t found = (*index)[FindKeyFrame(*index, type, value)].Value(type);
+  *info = {type, found, static_cast<uint32_t>(std::abs(int64_t{static_cast<int32_t>(found - value)}))};
+  return 1;
+}
+
+uint32_t CFileSource::ExportIndex(uint32_t record_size, uint8_t* buffer, uint32_t* size) {
+  if (!size) return MP_E_PARAMETER;
+  Index index;
+  if (const uint32_t result = GetFileIndexByFP(&index)) return result;
+  const uint32_t capacity = *size;
+  *size = static_cast<uint32_t>(index->size()) * record_size;
+  if (!buffer || capacity < *size) return MP_E_PARAMETER;
+  StoreIndex(*index, record_size, {buffer, *size});
+  return MP_OK;
+}
+
+uint32_t CFileSource::GetRefValue(uint8_t* buffer, uint32_t* size) {
+  return ExportIndex(kStoredKeyFrame, buffer, size);
+}
+
+uint32_t CFileSource::GetRefValueEx(uint8_t* buffer, uint32_t* size) {
+  return ExportIndex(kStoredKeyFrameEx, buffer, size);
+}
+
+uint32_t CFileSource::SetRefValue(const uint8_t* data, int length) {
+  if (!data || length < static_cast<int>(kStoredKeyFrame)) return MP_E_PARAMETER;
+  std::lock_guard lock(index_mutex_);
+  if (index_ || index_state_ == IndexState::kComplete) return MP_E_ORDER;
+  try {
+    auto keys = std::make_shared<KeyFrames>();
+    if (!LoadIndex({data, static_cast<size_t>(length)}, file_size_, keys.get())) return MP_E_PARAMETER;
+    index_ = std::move(keys);
+  } catch (const std::bad_alloc&) {
+    return MP_E_NO_MEMORY;
+  }
+  index_state_ = IndexState::kComplete;
+  return MP_OK;
+}

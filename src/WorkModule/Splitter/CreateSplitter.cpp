@@ -1,0 +1,21 @@
+#include <new>
+
+#include "src/WorkModule/Splitter/MPEG2Splitter.h"
+#include "src/WorkModule/Splitter/RTPSplitter.h"
+#include "src/WorkModule/Splitter/VekSplitter.h"
+
+std::shared_ptr<ISplitter> CreateSplitter(ISplitterStage* stage, uint32_t system_format, uint32_t, int) try {
+  switch (system_format) {
+    case kFormatOwn:
+      return std::make_shared<CVekSplitter>(stage);
+    case kFormatProgramStream:
+    case kFormatTransportStream:
+      return std::make_shared<CMPEG2Splitter>(stage, system_format);
+    case kFormatRtp:
+      return std::make_shared<CRTPSplitter>(stage);
+    default:
+      return nullptr;
+  }
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}

@@ -1,0 +1,203 @@
+#include "src/WorkModule/Splitter/FrontEndSplitter.h"
+
+#include "demux/payload/PrivateFrames.h"
+
+CFrontEndSplitter::~CFrontEndSplitter() {
+  DestroyFrontEnd();
+}
+
+void* CFrontEndSplitter::CreateFrontEnd() {
+  IDMX_PARAM param = {};
+  param.system_format = format_;
+  return IDMX_CreateHandle(&param);
+}
+
+void CFrontEndSplitter::DestroyFrontEnd() {
+  frame_ = {};
+  if (front_end_) IDMX_DestroyHandle(front_end_);
+  front_end_ = nullptr;
+  key_ = {};
+}
+
+uint32_t CFrontEndSplitter::Prepare() {
+  TakeSettings();
+  if (!front_end_) front_end_ = CreateFrontEnd();
+  if (!front_end_) return MP_E_NO_MEMORY;
+  const Key key = Setting(&Settings::key);
+  if (key != key_) {
+    IDMX_SetDecrptKey(front_end_, key.bytes.data(), 8 * uint32_t{key.bytes.size()}, key.set ? 1 : 0);
+    key_ = key;
+  }
+  return MP_OK;
+}
+
+uint32_t CFrontEndSplitter::TakeFrame(uint8_t* data, uint32_t length, uint32_t* remaining) {
+  frame_ = {};
+  IDMX_INPUT input = {data, length, 0};
+  const uint32_t result = IDMX_InputData(front_end_, &input);
+  *remaining = input.remaining;
+  unreadable_ = result == kIdmxUnreadable;
+  if (result == kIdmxMoreData) return MP_E_NEED_MORE_DATA;
+  if (result != 0 && !unreadable_) return MP_E_SPLIT;
+  if (IDMX_OutputData(front_end_, &frame_) != 0) frame_ = {};
+  if (unreadable_) frame_.length = 0;
+  if (unreadable_ || !frame_.data) return MP_E_SPLIT;
+  switch (frame_.kind) {
+    case kIdmxVideo:
+      DescribeVideo();
+      break;
+    case kIdmxAudio:
+      DescribeAudio();
+      break;
+    default:
+      DescribePrivate();
+  }
+  return MP_OK;
+}
+
+void CFrontEndSplitter::DescribeVideo() {
+  const _IDMX_VIDEO_INFO& info = frame_.video;
+  video_ = {};
+  video_.frame_interval = info.frame_interval;
+  video_.b_picture_count = info.extra_pictures;
+  video_.interlaced = info.interlaced;
+  video_.frame_type = info.frame_type;
+  for (int i = 0; i < 4; ++i) video_.extended[i] = info.extended[i];
+  RENDER_PARA& frame = video_.frame;
+  frame.type = info.frame_type;
+  frame.width = info.width;
+  frame.height = info.height;
+  frame.time_stamp = info.relative_time;
+  frame.absolute_time_stamp = info.absolute_time;
+  frame.container_time_stamp = frame_.time_stamp;
+  frame.smart_time = info.smart_time;
+  frame.video_flags = info.video_flags;
+  frame.frame_number = info.relative_frame_number;
+  frame.stream_flags = info.stream_flags;
+  frame.frame_rate = info.frame_rate;
+  frame.time = frame_.time;
+  frame.container_frame_number = info.frame_number;
+  frame.b_picture_count = info.extra_pictures;
+  frame.stream_index = StreamIndexOf(frame_);
+  frame.time_attribute = info.time_attribute;
+}
+
+void CFrontEndSplitter::DescribeAudio() {
+  const _IDMX_AUDIO_INFO& info = frame_.audio;
+  audio_ = {info.channels, info.bits_per_sample, info.sample_rate, info.bit_rate, info.relative_time, info.duration};
+}
+
+void CFrontEndSplitter::DescribePrivate() {
+  const _IDMX_PRIVATE_INFO& info = frame_.private_data;
+  private_ = {info.type, info.sub_type, info.value, info.relative_time};
+}
+
+uint32_t CFrontEndSplitter::SplitData(uint8_t* data, uint32_t length, uint32_t* remaining) {
+  if (!data) return MP_E_PARAMETER;
+  *remaining = length;
+  if (length == 0) return MP_E_NEED_MORE_DATA;
+  if (const uint32_t result = Prepare()) return result;
+  return TakeFrame(data, length, remaining);
+}
+
+uint32_t CFrontEndSplitter::OutPutLastFrame() {
+  if (!front_end_) return MP_E_NO_MEMORY;
+  uint32_t remaining = 0;
+  return TakeFrame(nullptr, kIdmxEndOfData, &remaining) == MP_OK ? OutputFrameData() : uint32_t{MP_E_SPLIT};
+}
+
+uint32_t CFrontEndSplitter::SplitData(_MP_DATA_* in, _MP_DATA_* out) {
+  if (!in || !out || !in->info) return MP_E_PARAMETER;
+  if (!in->data && (in->length != kIdmxEndOfData || format_ == kFormatOwn)) return MP_E_PARAMETER;
+  if (const uint32_t result = Prepare()) return result;
+  uint32_t remaining = 0;
+  const uint32_t result = TakeFrame(in->data, in->length, &remaining);
+  *static_cast<uint32_t*>(in->info) = in->length - remaining;
+  if (result != MP_OK) return result;
+  Report();
+  *out = {};
+  if (frame_.kind == kIdmxVideo) *out = {frame_.data, frame_.length, &video_};
+  if (frame_.kind == kIdmxPrivate) *out = {frame_.data, frame_.length, &private_};
+  return MP_OK;
+}
+
+StageChannel CFrontEndSplitter::PulledChannel() const {
+  if (frame_.kind == kIdmxAudio) return kChannelAudio;
+  if (frame_.kind == kIdmxPrivate) return kChannelPrivate;
+  return video_.frame.stream_index == 0 ? kChannelVideo : kChannelSubVideo;
+}
+
+uint32_t CFrontEndSplitter::OutputFrameData() {
+  Report();
+  if (frame_.length == 0) return MP_OK;
+  switch (frame_.kind) {
+    case kIdmxVideo: {
+      if (Skips(MP_SKIP_VIDEO)) return MP_OK;
+      const uint32_t result = PushVideo();
+      // Analysis data that came before this frame belong to it: their decoder hands on what it has gathered.
+      stage_->DoOutput(kChannelPrivate, frame_.data, 0, nullptr);
+      return result;
+    }
+    case kIdmxAudio:
+      return Skips(MP_SKIP_AUDIO) || IsKeptFromDecoder() ? uint32_t{MP_OK} : PushFrame(kChannelAudio, &audio_);
+    default:
+      return Skips(MP_SKIP_PRIVATE) || IsKeptFromDecoder() ? uint32_t{MP_OK} : PushFrame(kChannelPrivate, &private_);
+  }
+}
+
+uint32_t CFrontEndSplitter::InputDataToList() {
+  if (frame_.length == 0) return MP_OK;
+  switch (frame_.kind) {
+    case kIdmxVideo:
+      if (!Skips(MP_SKIP_VIDEO)) pre_record_.Add(frame_.codec, frame_.data, frame_.length, video_);
+      break;
+    case kIdmxAudio:
+      pre_record_.Add(frame_.codec, frame_.data, frame_.length, audio_);
+      break;
+    default:
+      pre_record_.Add(frame_.codec, frame_.data, frame_.length, private_);
+  }
+  return MP_OK;
+}
+
+void CFrontEndSplitter::TellAdditionData() {
+  uint32_t type = private_.type;
+  switch (type) {
+    case kPrivateThermal:
+      if (private_.sub_type != 1) return;
+      [[fallthrough]];
+    case kPrivateMotionStatistics:
+      type = private_.sub_type;
+      break;
+    case kPrivatePositionText:
+    case kPrivateMotionPosition:
+    case kPrivateAutome:
+    case kPrivateUav:
+    case kPrivateThermalRaw:
+      break;
+    default:
+      return;
+  }
+  const MP_ADDITION_DATA data = {type, 0, private_.time_stamp, frame_.length, frame_.data};
+  Tell(Setting(&Settings::addition_data), data);
+}
+
+uint32_t CFrontEndSplitter::ResetSplit() {
+  frame_ = {};
+  if (front_end_) IDMX_Reset(front_end_, 0);
+  return MP_OK;
+}
+
+uint32_t CFrontEndSplitter::ResetBaseTimeNum() {
+  if (front_end_) IDMX_Reset(front_end_, 1);
+  return MP_OK;
+}
+
+uint32_t CFrontEndSplitter::ResetModual() {
+  CloseBase();
+  DestroyFrontEnd();
+  video_ = {};
+  audio_ = {};
+  private_ = {};
+  return MP_OK;
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "demux/IDemux.h"
+#include "src/WorkModule/Splitter/BaseSplitter.h"
+
+// The splitters of the formats that the demultiplexing front end takes apart. Its frames are not copied: what
+// goes down the pins lies in the front end's buffer.
+//
+// SplitData runs while the source's lock is held, so what a frame has to tell the application is told by
+// OutputFrameData.
+class CFrontEndSplitter : public CBaseSplitter {
+ public:
+  ~CFrontEndSplitter() override;
+
+  uint32_t SplitData(uint8_t* data, uint32_t length, uint32_t* remaining) override;
+  uint32_t SplitData(_MP_DATA_* in, _MP_DATA_* out) override;
+  StageChannel PulledChannel() const override;
+  uint32_t OutputFrameData() override;
+  uint32_t OutPutLastFrame() override;
+  uint32_t InputDataToList() override;
+  uint32_t ResetSplit() override;
+  uint32_t ResetBaseTimeNum() override;
+  uint32_t ResetModual() override;
+
+ protected:
+  CFrontEndSplitter(ISplitterStage* stage, uint32_t system_format) : CBaseSplitter(stage), format_(system_format) {}
+
+  // Takes over what the application's thread has left for this one.
+  virtual void TakeSettings() {}
+  virtual void* CreateFrontEnd();
+  void DestroyFrontEnd();
+  // 0 for the main video.
+  virtual uint32_t StreamIndexOf(const _IDMX_FRMAE_INFO&) const { return 0; }
+  // Tells the application of the frame that was taken last.
+  virtual void Report() = 0;
+  // Frames of sound or private data that the application alone gets, or nobody.
+  virtual bool IsKeptFromDecoder() const { return false; }
+  virtual uint32_t PushVideo() { return PushFrame(kChannelVideo, &video_); }
+  uint32_t PushFrame(StageChannel pin, void* record) {
+    return Push(pin, frame_.codec, frame_.data, frame_.length, record);
+  }
+  // Tells the application of a private frame of one of the kinds that it can ask for.
+  void TellAdditionData();
+
+  const uint32_t format_;
+  // The frame taken last. One that could not be read has no bytes, and still says how it is encrypted.
+  _IDMX_FRMAE_INFO frame_ = {};
+  bool unreadable_ = false;
+  VIDEO_DEC_PARA video_ = {};
+  AUDIO_DEC_PARA audio_ = {};
+  INTEL_DEC_PARA private_ = {};
+
+ private:
+  uint32_t Prepare();
+  uint32_t TakeFrame(uint8_t* data, uint32_t length, uint32_t* remaining);
+  void DescribeVideo();
+  void DescribeAudio();
+  void DescribePrivate();
+
+  void* front_end_ = nullptr;
+  Key key_;  // as the front end has it
+};

@@ -1,0 +1,126 @@
+#include "tests/iso_demux/IsoWriter.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <stdexcept>
+#include <utility>
+
+using writers::ByteString;
+
+ByteString Box(const char* type, const ByteString& payload) {
+  ByteString box;
+  box.Big(payload.size() + 8, 4);
+  for (int i = 0; i < 4; ++i) box.push_back(static_cast<uint8_t>(type[i]));
+  return box.Add(payload);
+}
+
+ByteString IsoTrack::VideoEntry(const char* type, const ByteString& configuration) {
+  return Box(type, ByteString().Fill(0, 24).Big(176, 2).Big(144, 2).Fill(0, 50).Add(configuration));
+}
+
+ByteString IsoTrack::H264Entry() {
+  ByteString sets = {1, 0x42, 0, 30, 0xFF, 0xE1};
+  sets.Big(kSps.size(), 2).Add(kSps).Big(1, 1).Big(kPps.size(), 2).Add(kPps);
+  return VideoEntry("avc1", Box("avcC", sets));
+}
+
+ByteString Sample(std::initializer_list<ByteString> units) {
+  ByteString sample;
+  for (const ByteString& unit : units) sample.Big(unit.size(), 4).Add(unit);
+  return sample;
+}
+
+ByteString Stream(std::initializer_list<ByteString> units) {
+  ByteString stream;
+  for (const ByteString& unit : units) stream.Big(1, 4).Add(unit);
+  return stream;
+}
+
+namespace {
+
+ByteString Table(const char* type, size_t count, const ByteString& entries) {
+  return Box(type, ByteString().Big(0, 4).Big(count, 4).Add(entries));
+}
+
+// Offsets of 8 bytes each when the file is huge.
+ByteString TrackBox(const IsoTrack& track, const ByteString& offsets, bool huge) {
+  const size_t count = track.samples.size();
+  const size_t chunks = track.one_chunk ? 1 : count;
+  ByteString durations, sizes, keys, delays;
+  for (size_t i = 0; i < count; ++i) {
+    durations.Big(1, 4).Big(track.durations.empty() ? 40 : track.durations[i], 4);
+    sizes.Big(track.samples[i].size(), 4);
+  }
+  for (uint32_t key : track.keys) keys.Big(key, 4);
+  for (uint32_t delay : track.delays) delays.Big(1, 4).Big(delay, 4);
+  ByteString tables = Table("stsd", 1, track.entry);
+  tables.Add(Table("stts", count, durations));
+  if (!track.keys.empty()) tables.Add(Table("stss", track.keys.size(), keys));
+  if (!track.delays.empty()) tables.Add(Table("ctts", track.delays.size(), delays));
+  tables.Add(Table("stsc", 1, ByteString().Big(1, 4).Big(count / chunks, 4).Big(1, 4)));
+  tables.Add(Box("stsz", ByteString().Fill(0, 8).Big(count, 4).Add(sizes)));
+  tables.Add(Table(huge ? "co64" : "stco", chunks, offsets));
+  ByteString media = Box("mdhd", ByteString().Fill(0, 12).Big(1000, 4).Big(40 * count, 4).Fill(0, 4));
+  ByteString handler = ByteString().Fill(0, 8).Add(ByteString(track.handler.begin(), track.handler.end()));
+  media.Add(Box("hdlr", handler.Fill(0, 13))).Add(Box("minf", Box("stbl", tables)));
+  return Box("trak", Box("mdia", media));
+}
+
+}  // namespace
+
+ByteString IsoFile(const std::vector<IsoTrack>& tracks, bool index_first) {
+  const ByteString type = Box("ftyp", {'i', 's', 'o', 'm'});
+  const auto movie = [&](const std::vector<ByteString>& offsets) {
+    ByteString boxes = Box("mvhd", ByteString().Fill(0, 100));
+    for (size_t t = 0; t < tracks.size(); ++t) boxes.Add(TrackBox(tracks[t], offsets[t], false));
+    return Box("moov", boxes);
+  };
+  std::vector<ByteString> offsets;
+  for (const IsoTrack& track : tracks) offsets.push_back(ByteString().Fill(0, 4 * track.samples.size()));
+  const size_t start = type.size() + (index_first ? movie(offsets).size() : 0) + 8;
+  offsets.assign(tracks.size(), {});
+  ByteString data;
+  bool more = true;
+  for (size_t i = 0; std::exchange(more, false); ++i) {
+    for (size_t t = 0; t < tracks.size(); ++t) {
+      if (i >= tracks[t].samples.size()) continue;
+      if (i == 0 || !tracks[t].one_chunk) offsets[t].Big(start + data.size(), 4);
+      data.Add(tracks[t].samples[i]);
+      more = true;
+    }
+  }
+  const ByteString media = Box("mdat", data);
+  ByteString file = type;
+  return index_first ? file.Add(movie(offsets)).Add(media) : file.Add(media).Add(movie(offsets));
+}
+
+FileWithHole HugeIsoFile(const IsoTrack& track, uint64_t hole) {
+  ByteString file = Box("ftyp", {'i', 's', 'o', 'm'});
+  ByteString data, offsets;
+  for (const ByteString& sample : track.samples) {
+    offsets.Big(file.size() + 16 + hole + data.size(), 8);
+    data.Add(sample);
+  }
+  file.Big(1, 4).Add(ByteString{'m', 'd', 'a', 't'}).Big(16 + hole + data.size(), 8);
+  const size_t hole_at = file.size();
+  return {file.Add(data).Add(Box("moov", TrackBox(track, offsets, true))), hole_at, hole};
+}
+
+TemporaryFile::TemporaryFile(const FileWithHole& file) {
+  const char* folder = std::getenv("TMPDIR");
+  path_ = std::string(folder ? folder : "/tmp") + "/zelvo_XXXXXX";
+  const int out = mkstemp(path_.data());
+  const auto write_at = [&](size_t from, size_t size, uint64_t at) {
+    return pwrite(out, &file.bytes[from], size, static_cast<off_t>(at)) == static_cast<ssize_t>(size);
+  };
+  const size_t rest = file.bytes.size() - file.hole_at;
+  const bool written =
+      out >= 0 && write_at(0, file.hole_at, 0) && (rest == 0 || write_at(file.hole_at, rest, file.hole_at + file.hole));
+  if (out >= 0) close(out);
+  if (!written) throw std::runtime_error("no room for " + path_);
+}
+
+TemporaryFile::~TemporaryFile() {
+  unlink(path_.c_str());
+}

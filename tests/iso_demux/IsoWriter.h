@@ -1,0 +1,56 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "tests/writers/ByteString.h"
+
+// Builds files that no encoder would make.
+
+writers::ByteString Box(const char* type, const writers::ByteString& payload);
+
+struct IsoTrack {
+  std::string handler = "vide";
+  writers::ByteString entry = H264Entry();  // the sample description
+  std::vector<writers::ByteString> samples;
+  std::vector<uint32_t> durations = {};  // ms; 40 each without
+  std::vector<uint32_t> keys = {1};      // none: the file lists no key frames
+  std::vector<uint32_t> delays = {};     // ms from decoding to showing
+  bool one_chunk = false;                // all samples lie together; for a file with one track
+
+  static writers::ByteString VideoEntry(const char* type, const writers::ByteString& configuration);
+  static writers::ByteString H264Entry();  // with the parameter sets kSps and kPps
+};
+
+const writers::ByteString kSps = {0x67, 0x42, 0, 30};
+const writers::ByteString kPps = {0x68, 0xCE, 0x3C, 0x80};
+
+// Each unit behind its length, as samples hold them, or behind a start code, as decoders want them.
+writers::ByteString Sample(std::initializer_list<writers::ByteString> units);
+writers::ByteString Stream(std::initializer_list<writers::ByteString> units);
+
+// The samples of all tracks in turn, each in a chunk of its own, behind or in front of the index.
+writers::ByteString IsoFile(const std::vector<IsoTrack>& tracks, bool index_first = false);
+
+// A file whose samples lie behind a hole of that many bytes.
+struct FileWithHole {
+  writers::ByteString bytes;
+  size_t hole_at;
+  uint64_t hole;
+};
+FileWithHole HugeIsoFile(const IsoTrack& track, uint64_t hole);
+
+// A file that is gone with the object.
+class TemporaryFile {
+ public:
+  explicit TemporaryFile(const writers::ByteString& bytes) : TemporaryFile({bytes, bytes.size(), 0}) {}
+  explicit TemporaryFile(const FileWithHole& file);
+  ~TemporaryFile();
+  TemporaryFile(const TemporaryFile&) = delete;
+  TemporaryFile& operator=(const TemporaryFile&) = delete;
+
+  const char* Path() const { return path_.c_str(); }
+
+ private:
+  std::string path_;
+};

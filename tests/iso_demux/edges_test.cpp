@@ -1,0 +1,205 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <string>
+
+#include "tests/iso_demux/Demuxer.h"
+#include "tests/iso_demux/IsoWriter.h"
+
+namespace {
+
+using writers::ByteString;
+using Frames = std::vector<ByteString>;
+
+const ByteString kKeyPicture = {0x65, 1, 2, 3};
+const ByteString kPicture = {0x41, 4, 5, 6};
+const ByteString kDelimiter = {0x09, 0x10};
+
+Frames Data(const std::vector<IsoFrame>& frames) {
+  Frames data;
+  for (const IsoFrame& frame : frames) data.push_back(frame.data);
+  return data;
+}
+Frames ReadFrames(const std::vector<IsoTrack>& tracks) {
+  const TemporaryFile file(IsoFile(tracks));
+  return Data(IsoDemuxer(file.Path()).ReadAll());
+}
+Frames PushFrames(const std::vector<IsoTrack>& tracks) {
+  return Data(IsoDemuxer().Push(IsoFile(tracks, true)));
+}
+
+// Samples that begin with an access unit delimiter, repeat the parameter sets and hold an empty unit.
+TEST(Restore, ParameterSetsStandInFrontOfAKeyFrameOnce) {
+  const IsoTrack track{.samples = {Sample({kDelimiter, kSps, kPps, {}, kKeyPicture}), Sample({kDelimiter, kPicture})}};
+  const ByteString second = Stream({kDelimiter, kPicture});
+  EXPECT_EQ(ReadFrames({track}), (Frames{Stream({kDelimiter, kSps, kPps, kKeyPicture}), second}));
+  EXPECT_EQ(PushFrames({track}), (Frames{Stream({kSps, kPps, kDelimiter, kKeyPicture}), second}));
+}
+
+TEST(Restore, EveryPictureParameterSetOfTheDescriptionCounts) {
+  const ByteString other = {0x68, 0xEE};
+  ByteString sets = {1, 0x42, 0, 30, 0xFF, 0xE1};
+  sets.Big(kSps.size(), 2).Add(kSps).Big(2, 1).Big(kPps.size(), 2).Add(kPps).Big(other.size(), 2).Add(other);
+  const IsoTrack track{.entry = IsoTrack::VideoEntry("avc1", Box("avcC", sets)), .samples = {Sample({kKeyPicture})}};
+  EXPECT_EQ(ReadFrames({track}), Frames{Stream({kSps, kPps, other, kKeyPicture})});
+}
+
+// The bit rate holds the tag that announces the decoder's information.
+TEST(Restore, DecoderInformationIsFoundByItsDescriptors) {
+  const ByteString information = {0, 0, 1, 0xB0, 1};
+  ByteString decoder = {4, 0x80, 0x80, 0x80, 20, 0x20, 0x11, 0, 0, 0, 0, 5, 0x58, 0xD8, 0, 5, 0x58, 0xD8, 5, 5};
+  decoder.Add(information);
+  const ByteString esds = ByteString({0, 0, 0, 0, 3, 28, 0, 1, 0}).Add(decoder);
+  const ByteString picture = {0, 0, 1, 0xB6, 0};
+  const IsoTrack track{.entry = IsoTrack::VideoEntry("mp4v", Box("esds", esds)), .samples = {picture, picture}};
+  EXPECT_EQ(ReadFrames({track}), (Frames{ByteString(information).Add(picture), picture}));
+}
+
+TEST(Restore, TextAndVehicleDataLoseTheirWrapping) {
+  const IsoTrack video{.samples = {Sample({kKeyPicture}), Sample({kPicture})}};
+  const IsoTrack text{.handler = "text", .entry = Box("text", {}), .samples = {{0, 2, 'h', 'i'}}};
+  const ByteString header = {1, 2, 3, 4, 5, 6, 7, 8, 9, 0x40, 11, 12};
+  const IsoTrack vehicle{.handler = "hint",
+                         .entry = Box("rtp ", {}),
+                         .samples = {ByteString(header).Add(ByteString{'c', 'a', 'r', 0, 0, 3})}};
+  const Frames expected = {Stream({kSps, kPps, kKeyPicture}), {'h', 'i'}, {'c', 'a', 'r'}, Stream({kPicture})};
+  EXPECT_EQ(ReadFrames({video, text, vehicle}), expected);
+  EXPECT_EQ(PushFrames({video, text, vehicle}), expected);
+
+  // A header that is cut, and more filler than there is.
+  const Frames pictures = {expected.front(), expected.back()};
+  for (const ByteString& damaged : {ByteString(header.begin(), header.end() - 1), ByteString(header).Fill(9, 3)}) {
+    const IsoTrack bad{.handler = "hint", .entry = Box("rtp ", {}), .samples = {damaged}};
+    EXPECT_EQ(ReadFrames({video, bad}), pictures);
+    EXPECT_EQ(PushFrames({video, bad}), pictures);
+  }
+}
+
+// Two fields of a picture, or a picture that is never shown alone.
+TEST(FileMode, FramesWithoutADurationComeWithTheNextOne) {
+  const IsoTrack track{.samples = {Sample({kKeyPicture}), Sample({kPicture}), Sample({kPicture}), Sample({kPicture})},
+                       .durations = {0, 40, 40, 0}};
+  const TemporaryFile file(IsoFile({track}));
+  IsoDemuxer demuxer(file.Path());
+  EXPECT_EQ(Data(demuxer.ReadAll()),
+            (Frames{Stream({kSps, kPps, kKeyPicture, kPicture}), Stream({kPicture}), Stream({kPicture})}));
+  EXPECT_EQ(demuxer.Frames().back().info.last_frame, 1u);
+}
+
+TEST(FileMode, ASampleThatFailsIsPassedOver) {
+  const IsoTrack track{.samples = {Sample({kKeyPicture}), {0xFF, 0xFF, 0xFF, 0xFF, 1}, Sample({kPicture}).Fill(9, 2)}};
+  const TemporaryFile file(IsoFile({track}));
+  IsoDemuxer demuxer(file.Path());
+  EXPECT_FALSE(demuxer.Read(kIsoNextFrame, 0, 10));
+  EXPECT_EQ(demuxer.Result(), kIsoSmallBuffer);
+  EXPECT_FALSE(demuxer.Read());
+  EXPECT_EQ(demuxer.Result(), kIsoFileFailure);
+  EXPECT_TRUE(demuxer.Read());
+  EXPECT_FALSE(demuxer.Read());
+  EXPECT_EQ(demuxer.Result(), kIsoEndOfVideo);
+  EXPECT_EQ(Data(demuxer.Frames()), Frames{Stream({kPicture})});
+}
+
+TEST(Open, RefusesWhatItCannotPlay) {
+  const Frames samples = {Sample({kKeyPicture})};
+  const IsoTrack video{.samples = samples};
+  const IsoTrack sound{.handler = "soun", .entry = Box("alaw", ByteString().Fill(0, 28)), .samples = samples};
+  const IsoTrack foreign{.handler = "tmcd", .samples = samples};
+  struct Case {
+    std::vector<IsoTrack> tracks;
+    uint32_t opened, first_frame;
+  };
+  const Case cases[] = {
+      {{video}, kIsoOk, kIsoOk},
+      {{sound}, kIsoOk, kIsoEndOfVideo},
+      {{sound, sound, sound, video, foreign}, kIsoOk, kIsoOk},
+      {{sound, sound, sound, sound, video}, kIsoOk, kIsoEndOfVideo},
+      {{foreign, video}, kIsoNotSupported, 0},
+  };
+  for (const Case& c : cases) {
+    const TemporaryFile file(IsoFile(c.tracks));
+    IsoDemuxer demuxer(file.Path());
+    ASSERT_EQ(demuxer.Result(), c.opened);
+    if (c.opened != kIsoOk) continue;
+    demuxer.Read();
+    EXPECT_EQ(demuxer.Result(), c.first_frame);
+  }
+  EXPECT_EQ(IsoDemuxer("/").Result(), kIsoFileFailure);
+  EXPECT_EQ(IsoDemuxer(std::string(256, 'a').c_str()).Result(), kIsoParameter);
+  EXPECT_EQ(IsoDemuxer(TemporaryFile(Box("moov", {})).Path()).Result(), kIsoFileFailure);
+}
+
+class Seek : public testing::Test {
+ protected:
+  // 12 pictures of 40 ms, each with its number in it, and sound in frames of 20 ms.
+  static IsoTrack Video(std::vector<uint32_t> keys) {
+    IsoTrack track{.samples = {}, .keys = keys};
+    for (uint8_t i = 0; i < 12; ++i) track.samples.push_back(Sample({{0x41, i}}));
+    return track;
+  }
+  static IsoTrack Sound() {
+    IsoTrack track{.handler = "soun", .entry = Box("alaw", ByteString().Fill(0, 28)), .samples = {}};
+    for (uint8_t i = 0; i < 24; ++i) {
+      track.samples.push_back(ByteString().Fill(i, 20u + i % 2));
+      track.durations.push_back(20);
+    }
+    return track;
+  }
+};
+
+TEST_F(Seek, ByNumberGivesThatFrameAndTheSoundBehindIt) {
+  const TemporaryFile file(IsoFile({Video({1, 5, 9}), Sound()}));
+  IsoDemuxer demuxer(file.Path());
+  for (const uint8_t target : {7, 0, 11, 3}) {
+    ASSERT_TRUE(demuxer.Read(kIsoByNumber, target));
+    EXPECT_EQ(demuxer.Frames().back().data.back(), target);
+    EXPECT_EQ(demuxer.Frames().back().info.time, target * 40u);
+    if (target == 11) continue;
+    ASSERT_TRUE(demuxer.Read());
+    EXPECT_EQ(demuxer.Frames().back().info.codec, kIsoG711A);
+    EXPECT_EQ(demuxer.Frames().back().info.time, target == 0 ? 0 : target * 40u + 20);
+  }
+  EXPECT_FALSE(demuxer.Read(kIsoByNumber, 12));
+  EXPECT_EQ(demuxer.Result(), kIsoEndOfVideo);
+}
+
+TEST_F(Seek, ByTimeGoesToTheNearestKeyFrame) {
+  const TemporaryFile file(IsoFile({Video({1, 5, 9}), Sound()}));
+  IsoDemuxer demuxer(file.Path());
+  // Halfway between two key frames the earlier one counts.
+  const std::pair<uint32_t, uint8_t> cases[] = {{0, 0}, {120, 0}, {121, 4}, {280, 4}, {281, 8}, {100000, 8}};
+  for (const auto& [time, frame] : cases) {
+    ASSERT_TRUE(demuxer.Read(kIsoByTime, time));
+    EXPECT_EQ(demuxer.Frames().back().data.back(), frame) << time;
+  }
+  const TemporaryFile without(IsoFile({Video({})}));
+  IsoDemuxer other(without.Path());
+  EXPECT_FALSE(other.Read(kIsoByTime, 100));
+  EXPECT_EQ(other.Result(), kIsoNoKeyFrames);
+}
+
+// A recording of many gigabytes with 64-bit sizes and offsets.
+TEST(Huge, FramesBehindFourGigabytesAreRead) {
+  const IsoTrack track{.samples = {Sample({kKeyPicture}), Sample({kPicture})}};
+  const TemporaryFile file(HugeIsoFile(track, uint64_t{5} << 30));
+  EXPECT_EQ(Data(IsoDemuxer(file.Path()).ReadAll()), (Frames{Stream({kSps, kPps, kKeyPicture}), Stream({kPicture})}));
+}
+
+// A look-up that began at the start of the tables each time would take minutes.
+TEST(Huge, TheLastFrameCostsWhatTheFirstDid) {
+  constexpr size_t kFrames = 200000;
+  for (const bool one_chunk : {false, true}) {
+    const IsoTrack track{.samples = Frames(kFrames, Sample({kPicture})),
+                         .delays = std::vector<uint32_t>(kFrames, 80),
+                         .one_chunk = one_chunk};
+    const TemporaryFile file(IsoFile({track}));
+    const auto start = std::chrono::steady_clock::now();
+    IsoDemuxer demuxer(file.Path());
+    const auto& frames = demuxer.ReadAll();
+    ASSERT_EQ(frames.size(), kFrames);
+    EXPECT_EQ(frames.back().info.time, 80 + 40 * (kFrames - 1));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  }
+}
+
+}  // namespace

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "ZR_CrossPlatformLib/ZR_Thread.h"
+#include "src/ToolModule/DataCtrl.h"
+#include "tests/manage_module/FakeModules.h"
+
+// Work modules for a recording whose frames are their own numbers, four bytes each. They hold each other to the
+// rules that real ones live by: a frame decodes only behind the one before it, or at a key frame; a full queue is
+// not written; and a picture that was shown is gone.
+
+struct Recording {
+  uint32_t frames = 100;
+  uint32_t group = 10;     // a key frame every so many
+  uint32_t interval = 40;  // ms
+  bool has_index = true;
+  bool numbered = true;  // else all frame numbers are 0
+  uint32_t format = kFormatProgramStream;
+  bool waits_for_room = false;  // the decoder, inside the call that pushes
+  uint32_t queue = 6;
+};
+
+struct Shown {
+  uint32_t number;
+  uint32_t time_stamp;
+  int64_t at;  // ms
+};
+
+// What the modules of one player share.
+class Toy {
+ public:
+  explicit Toy(Recording recording);
+  ~Toy();
+
+  const Recording is;
+
+  // Pictures that reached the screen, refreshes left out.
+  std::vector<Shown> TakeShown();
+  size_t ShownCount();
+  std::vector<uint32_t> TakeShownNumbers();
+  // Until the condition holds; false after some seconds.
+  static bool Until(const std::function<bool()>& condition, int ms = 5000);
+
+  std::function<void(const Shown&)> on_display;
+  std::atomic<int> broken_references = 0;
+  std::atomic<int> refreshes = 0;
+
+  void Show(const Shown& shown);
+
+ private:
+  std::mutex mutex_;
+  std::vector<Shown> shown_;
+};

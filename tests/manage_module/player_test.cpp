@@ -1,0 +1,201 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <numeric>
+
+#include "ZR_CrossPlatformLib/ZR_Timer.h"
+#include "ZelvoFile.h"
+#include "common/CallbackMark.h"
+#include "src/ManageModule/MPManager.h"
+#include "tests/manage_module/ToyPipeline.h"
+
+namespace {
+
+using Numbers = std::vector<uint32_t>;
+
+Numbers From(uint32_t first, uint32_t count) {
+  Numbers numbers(count);
+  std::iota(numbers.begin(), numbers.end(), first);
+  return numbers;
+}
+
+_MP_POS_INFO_ Number(uint32_t number) {
+  _MP_POS_INFO_ position;
+  position.number = number;
+  return position;
+}
+
+_MP_POS_INFO_ Ratio(float ratio) {
+  _MP_POS_INFO_ position;
+  position.ratio = ratio;
+  return position;
+}
+
+// A player over a toy recording.
+struct Player {
+  explicit Player(Recording recording = {}) : toy(recording), is(nullptr, 0) {
+    is.Init();
+    is.SetVideoWindow(nullptr, 0, 0);
+  }
+  uint32_t PlayFile() {
+    const uint32_t result = is.OpenFile("toy");
+    is.RegisterPlayEndCB([](void*, void* user, int) { ++*static_cast<std::atomic<int>*>(user); }, &ends);
+    is.SetVideoWindow(nullptr, 0, 0);
+    return result ? result : is.Play();
+  }
+  uint32_t OnScreen() {
+    _MP_FRAME_INFO_ frame = {};
+    return is.GetCurrentFrameInfo(&frame, 0) == MP_OK ? frame.time_stamp / toy.is.interval : UINT32_MAX;
+  }
+  bool Ends(int count = 1) {
+    return Toy::Until([=, this] { return ends >= count; });
+  }
+
+  Toy toy;
+  std::atomic<int> ends = 0;
+  CMPManager is;
+};
+
+TEST(Player, ShowsAFileOnceInOrderAndReportsItsEndOnce) {
+  Player player({.frames = 30, .interval = 10});
+  ASSERT_EQ(player.PlayFile(), MP_OK);
+  ASSERT_TRUE(player.Ends());
+  EXPECT_EQ(player.toy.TakeShownNumbers(), From(0, 30));
+  EXPECT_FALSE(Toy::Until([&] { return player.ends > 1; }, 300));
+  // And again after a seek back.
+  EXPECT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(25)), MP_OK);
+  ASSERT_TRUE(player.Ends(2));
+  EXPECT_EQ(player.toy.TakeShownNumbers(), From(25, 5));
+  EXPECT_EQ(player.toy.broken_references, 0);
+}
+
+// The reading thread waits for room on the screen in the decoder, with the player's locks held, or outside it.
+class FullQueue : public ::testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(Waits, FullQueue, ::testing::Bool());
+
+TEST_P(FullQueue, APausedPlayerAnswersEveryCallAtOnce) {
+  Player player({.frames = 100, .waits_for_room = GetParam()});
+  ASSERT_EQ(player.PlayFile(), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 2; }));
+  const auto at_once = [&](auto call) {
+    const int64_t start = ZR_GetTickCount();
+    EXPECT_EQ(call(), MP_OK);
+    EXPECT_LT(ZR_GetTickCount() - start, 200);
+  };
+  at_once([&] { return player.is.Pause(); });
+  for (const uint32_t frame : {50u, 10u, 99u, 0u, 33u}) {
+    at_once([&] { return player.is.SetPlayPosition(MP_POS_FRAME, Number(frame)); });
+    EXPECT_EQ(player.OnScreen(), frame);
+  }
+  at_once([&] { return player.is.FrameBackward(); });
+  EXPECT_EQ(player.OnScreen(), 32u);
+  at_once([&] { return player.is.FrameForward(); });
+  EXPECT_EQ(player.OnScreen(), 33u);
+  at_once([&] { return player.is.BackPlay(); });
+  at_once([&] { return player.is.Pause(); });
+  at_once([&] { return player.is.Play(); });
+  at_once([&] { return player.is.ResetBuffer(MP_BUFFER_VIDEO, 0); });
+  at_once([&] { return player.is.Stop(); });
+  EXPECT_EQ(player.toy.broken_references, 0);
+}
+
+TEST(Player, FindsEveryFrameByNumberTimeAndRatio) {
+  for (const bool numbered : {true, false}) {
+    Player player({.frames = 101, .group = 12, .numbered = numbered});
+    ASSERT_EQ(player.PlayFile(), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 1; }));
+    ASSERT_EQ(player.is.Pause(), MP_OK);
+    for (const uint32_t frame : {0u, 1u, 11u, 12u, 50u, 99u, 100u}) {
+      EXPECT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(frame)), MP_OK);
+      EXPECT_EQ(player.OnScreen(), frame) << numbered;
+      // The picture of a moment is the one on screen at that moment.
+      const uint32_t time = std::min(frame * 40 + 39, 4000u);
+      EXPECT_EQ(player.is.SetPlayPosition(MP_POS_TIME, Number(time)), MP_OK);
+      EXPECT_EQ(player.OnScreen(), frame) << numbered;
+    }
+    EXPECT_EQ(player.is.SetPlayPosition(MP_POS_RATIO, Ratio(0.5f)), MP_OK);
+    EXPECT_EQ(player.OnScreen(), 50u) << numbered;
+    _MP_POS_INFO_ position;
+    EXPECT_EQ(player.is.GetPlayPosition(MP_POS_FRAME, &position), MP_OK);
+    EXPECT_EQ(position.number, 50u);
+    EXPECT_EQ(player.is.GetPlayPosition(MP_POS_RATIO, &position), MP_OK);
+    EXPECT_FLOAT_EQ(position.ratio, 0.5f);
+
+    EXPECT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(101)), MP_E_PARAMETER);
+    EXPECT_EQ(player.is.SetPlayPosition(MP_POS_TIME, Number(4001)), MP_E_PARAMETER);
+    for (const float ratio : {-0.1f, 1.1f, std::nanf("")}) {
+      EXPECT_EQ(player.is.SetPlayPosition(MP_POS_RATIO, Ratio(ratio)), MP_E_PARAMETER);
+    }
+    EXPECT_EQ(player.OnScreen(), 50u);
+  }
+}
+
+TEST(Player, StepsToEachFrameInBothDirections) {
+  for (const bool numbered : {true, false}) {
+    Player player({.frames = 40, .group = 7, .numbered = numbered});
+    ASSERT_EQ(player.PlayFile(), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 0; }));
+    ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(5)), MP_OK);
+    ASSERT_EQ(player.is.FrameForward(), MP_OK);
+    const uint32_t start = player.OnScreen();
+    for (uint32_t i = 1; i <= 20; ++i) {
+      ASSERT_EQ(player.is.FrameForward(), MP_OK);
+      ASSERT_EQ(player.OnScreen(), start + i);
+    }
+    for (uint32_t i = 20; i-- > 0;) {
+      ASSERT_EQ(player.is.FrameBackward(), MP_OK);
+      ASSERT_EQ(player.OnScreen(), start + i);
+    }
+    ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(0)), MP_OK);
+    EXPECT_EQ(player.is.FrameBackward(), MP_E_NOT_READY);
+    ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(39)), MP_OK);
+    EXPECT_EQ(player.is.FrameForward(), MP_E_NOT_READY);
+    EXPECT_EQ(player.OnScreen(), 39u);
+  }
+}
+
+TEST(Player, PlaysBackwardsWithoutShowingAFrameTwice) {
+  Player player({.frames = 60, .interval = 10});
+  ASSERT_EQ(player.PlayFile(), MP_OK);
+  ASSERT_EQ(player.is.Pause(), MP_OK);
+  ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(34)), MP_OK);
+  player.toy.TakeShown();
+  ASSERT_EQ(player.is.BackPlay(), MP_OK);
+  ASSERT_TRUE(player.Ends());
+  Numbers back = player.toy.TakeShownNumbers();
+  std::reverse(back.begin(), back.end());
+  EXPECT_EQ(back, From(0, 34));
+  // Forwards again, from there.
+  ASSERT_EQ(player.is.Play(), MP_OK);
+  ASSERT_TRUE(player.Ends(2));
+  EXPECT_EQ(player.toy.TakeShownNumbers(), From(0, 60));
+}
+
+TEST(Player, StepsWithinReversePlay) {
+  Player player({.frames = 60, .interval = 20});
+  ASSERT_EQ(player.PlayFile(), MP_OK);
+  ASSERT_EQ(player.is.Pause(), MP_OK);
+  ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(34)), MP_OK);
+  ASSERT_EQ(player.is.BackPlay(), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return player.OnScreen() < 30; }));
+  ASSERT_EQ(player.is.FrameForward(), MP_OK);
+  const uint32_t start = player.OnScreen();
+  for (uint32_t i = 1; i < 15; ++i) {
+    ASSERT_EQ(player.is.FrameForward(), MP_OK);
+    ASSERT_EQ(player.OnScreen(), start - i);
+  }
+  for (uint32_t i = 14; i-- > 0;) {
+    ASSERT_EQ(player.is.FrameBackward(), MP_OK);
+    ASSERT_EQ(player.OnScreen(), start - i);
+  }
+  ASSERT_EQ(player.is.BackPlay(), MP_OK);
+  player.toy.TakeShown();
+  ASSERT_TRUE(player.Ends());
+  Numbers back = player.toy.TakeShownNumbers();
+  std::reverse(back.begin(), back.end());
+  EXPECT_EQ(back, From(0, start));
+}
+
+}  // namespace

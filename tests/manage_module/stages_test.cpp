@@ -1,0 +1,267 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
+
+#include "src/ManageModule/Decoder.h"
+#include "src/ManageModule/Renderer.h"
+#include "src/ManageModule/Source.h"
+#include "src/ManageModule/Splitter.h"
+#include "tests/manage_module/FakeModules.h"
+
+namespace {
+
+using ::testing::Test;
+using Lines = std::vector<std::string>;
+
+struct FakePlayer : IPlayerServices {
+  void* GetPlayHandle() override { return this; }
+  uint32_t SetTimePerFrame(uint32_t ms) override { return time_per_frame = ms, 0; }
+  uint32_t SwitchDecodeEngine(uint32_t engine) override { return switched_to = engine, 0; }
+  uint32_t ReturnVsubSurfaceFlag(uint32_t) override { return 0; }
+
+  uint32_t time_per_frame = 0;
+  std::atomic<uint32_t> switched_to = 77;
+};
+
+// Four linked stages whose factories make recording modules, the last of each kind kept here.
+class Stages : public Test {
+ protected:
+  Stages() {
+    source.SetNextModule(&splitter);
+    splitter.SetNextModule(&decoder);
+    decoder.SetNextModule(&renderer);
+    g_factories.file_source = [this](ISourceStage*) {
+      source_module = std::make_shared<FakeSource>();
+      source_module->is_file = true;
+      source_module->system_format = file_format;
+      return source_module;
+    };
+    g_factories.stream_source = [this](ISourceStage*) { return source_module = std::make_shared<FakeSource>(); };
+    g_factories.splitter = [this](ISplitterStage*, uint32_t format) {
+      return splitter_module = format == 6 ? nullptr : std::make_shared<FakeSplitter>();
+    };
+    g_factories.decoder = [this](IDecoderStage*, uint32_t, uint32_t channel) {
+      return decoder_module[channel] = std::make_shared<FakeDecoder>();
+    };
+    g_factories.renderer = [this](IRendererStage*, uint32_t kind, void*) {
+      return renderer_module[kind == kPinVideo ? 0 : 1] = std::make_shared<FakeRenderer>();
+    };
+  }
+  ~Stages() override { g_factories = {}; }
+
+  uint32_t Push(IModule& stage, int pin, uint32_t type, void* info, uint32_t length = 1) {
+    const _PIN_PROP_ property = {type};
+    if (const uint32_t result = stage.ConnectPin(pin, &property)) return result;
+    return stage.DoOutput(pin, &byte, length, info);
+  }
+
+  FakePlayer player;
+  CSource source{&player, 0};
+  CSplitter splitter{&player, 0};
+  CDecoder decoder{&player, 0};
+  CRenderer renderer{&player, 0};
+  std::shared_ptr<FakeSource> source_module;
+  std::shared_ptr<FakeSplitter> splitter_module;
+  std::shared_ptr<FakeDecoder> decoder_module[kStageChannels];
+  std::shared_ptr<FakeRenderer> renderer_module[2];
+  uint32_t file_format = kFormatOwn;
+  uint8_t byte = 0;
+  uint32_t left = 0;
+};
+
+TEST_F(Stages, ASplitterMadeLaterGetsEverythingThatWasSet) {
+  const uint8_t key[16] = {1, 0, 3};
+  EXPECT_EQ(splitter.SetDecryptKey({1, 136, key}, 0), MP_E_PARAMETER);
+  EXPECT_EQ(splitter.SetDecryptKey({1, 128, key}, 0), MP_OK);
+  splitter.SetSkipType(MP_SKIP_AUDIO, 1);
+  splitter.SetStreamMode(1);
+  splitter.SetAimFrameTime(4, 10, 20, 0);
+  _RTP_SESSION_IF_ session = {};
+  session.stream_count = 2;
+  EXPECT_EQ(splitter.SetRTPSessionInfo(&session, 1, nullptr), MP_E_PARAMETER);
+
+  ASSERT_EQ(Push(source, 0, kFormatMp4, &left), MP_OK);
+  const Lines calls = {"SetSkipType 2 1",
+                       "SetDcryptKey 1 128",
+                       "RegisterDecryptCallBack 0",
+                       "RegisterEncryptTypeCallBack 0",
+                       "SetPreRecordFlag 0",
+                       "RegisterPreRecordCallBack 0",
+                       "RegisterAdditionDataCallBack 0",
+                       "SetAimFrameTime 4 0 0",
+                       "SetRTPSessionInfo 2 1",
+                       "SetStreamMode 1",
+                       "SplitData 1"};
+  EXPECT_EQ(splitter_module->Calls(), calls);
+  EXPECT_EQ(splitter_module->decrypt_key, std::vector<uint8_t>(key, key + 16));
+
+  // Another format, another splitter, the same settings.
+  const auto first = splitter_module;
+  ASSERT_EQ(Push(source, 0, kFormatProgramStream, &left), MP_OK);
+  EXPECT_NE(splitter_module, first);
+  EXPECT_EQ(splitter_module->Calls(), calls);
+  EXPECT_EQ(Push(source, 0, 6, &left), MP_E_ORDER);
+}
+
+TEST_F(Stages, DecodeTypesChangeTheChannelsWord) {
+  const struct {
+    std::vector<uint32_t> types;
+    uint32_t word;
+  } cases[] = {{{11}, 0xA3}, {{15}, 0x123}, {{18, 0}, 0x23}, {{1}, 0x20}, {{8, 2}, 0x23}, {{7}, 0x2B}, {{6, 10}, 0x7}};
+  for (const auto& c : cases) {
+    decoder.Close();
+    for (const uint32_t type : c.types) EXPECT_EQ(decoder.SetDecodeType(type, 0), MP_OK);
+    ASSERT_EQ(Push(splitter, 0, kCodecH264, &left), MP_OK);
+    EXPECT_EQ(decoder_module[0]->Calls().front(), "SetDecodeType " + std::to_string(c.word));
+  }
+  EXPECT_EQ(decoder.SetDecodeType(19, 0), MP_E_PARAMETER);
+  EXPECT_EQ(decoder.SetDecodeType(0, static_cast<uint32_t>(-1)), MP_E_PARAMETER);
+}
+
+TEST_F(Stages, TheCodecChoosesTheDecoder) {
+  EXPECT_EQ(Push(splitter, 1, 0x7220, &left), MP_E_ORDER);
+  EXPECT_EQ(Push(splitter, 1, 0x2002, &left), MP_E_ORDER);
+  EXPECT_EQ(Push(splitter, 1, kCodecG711A, &left), MP_OK);
+  EXPECT_EQ(Push(splitter, 2, kCodecPrivateData, nullptr, 0), MP_OK);
+  EXPECT_EQ(decoder_module[2]->Calls(), Lines{"SendOut"});
+
+  // No hardware decodes MPEG-2, so the whole player goes back to software.
+  decoder.SetDecodeEngine(1);
+  EXPECT_EQ(Push(splitter, 0, kCodecHevc, &left), MP_OK);
+  EXPECT_EQ(player.switched_to, 77u);
+  EXPECT_EQ(Push(splitter, 0, kCodecMpeg2, &left), MP_OK);
+  EXPECT_EQ(player.switched_to, 0u);
+
+  EXPECT_EQ(decoder.StopFlag(1, 1), MP_E_ORDER) << "only one of the paired modules is there";
+  EXPECT_EQ(decoder_module[0]->Calls().back(), "StopFlag 1");
+}
+
+TEST_F(Stages, PicturesNeedAWindowAndReachItFromBothVideoChannels) {
+  RENDER_PARA picture = {};
+  picture.type = kRenderYv12;
+  EXPECT_EQ(Push(decoder, 0, kPinVideo, &picture), MP_E_ORDER);
+
+  renderer.SetVideoEffect(MP_EFFECT_BRIGHTNESS, 200, 0, 0);
+  renderer.SetVideoEffect(MP_EFFECT_SHARPEN, 3, 1, 0);
+  const _MP_RECT_ part = {0, 0, 99, 50};
+  renderer.SetDisplayRegion(&part, 0, 0);
+  renderer.SetBufferValue(MP_BUFFER_VIDEO, 60, 0);
+  ASSERT_EQ(renderer.SetVideoWindow(nullptr, 0, 0), MP_OK);
+  EXPECT_EQ(renderer_module[0]->Calls(),
+            (Lines{"SetBufferValue 2 6", "SetVideoWindow 0 0", "SetNeedDisplay 0 0", "SetDisplayRegion 99 0",
+                   "SetVideoEffect 4 3 0", "SetVideoWindow 0 0"}));
+
+  EXPECT_EQ(Push(decoder, 0, kPinVideo, &picture, 5), MP_OK);
+  EXPECT_EQ(Push(decoder, 3, kPinVideo, &picture, 6), MP_OK);
+  picture.type = 5;
+  EXPECT_EQ(Push(decoder, 0, kPinVideo, &picture, 7), MP_OK) << "a picture of no known kind is dropped";
+  PRIVATE_DIS analysis = {kRenderPrivate, 20, 40};
+  EXPECT_EQ(Push(decoder, 0, kPinVideo, &analysis, 8), MP_OK);
+  picture.time_stamp = 1234;
+  EXPECT_EQ(renderer.InputData(&byte, 9, &byte, 10, &picture, 0), MP_OK);
+  EXPECT_EQ(renderer_module[0]->Calls(), (Lines{"InputData 5", "InputData 6", "InputPrivateData 8 0 20 40",
+                                                "InputPrivateData 10 0 20 1234", "InputData 9"}));
+}
+
+TEST_F(Stages, TheRendererTellsThePlayerANewFrameInterval) {
+  ASSERT_EQ(renderer.SetVideoWindow(nullptr, 0, 0), MP_OK);
+  EXPECT_EQ(renderer.SetInnerFrameRateCB(0), MP_E_PARAMETER);
+  EXPECT_EQ(renderer.SetInnerFrameRateCB(1), MP_OK);
+  ASSERT_TRUE(renderer_module[0]->frame_rate);
+  renderer_module[0]->frame_rate(&player, renderer_module[0]->frame_rate_user, 0, 33);
+  EXPECT_EQ(player.time_per_frame, 33u);
+}
+
+TEST_F(Stages, WindowlessRenderersComeForThoseWhoNeedOne) {
+  tagFECParam param = {};
+  EXPECT_EQ(renderer.FEC_SetParam(0, &param), 0x501u);
+  renderer.FEC_Enable();
+  EXPECT_TRUE(renderer_module[0]);
+  EXPECT_EQ(renderer.SetVideoEngine(1), MP_E_ORDER);
+  EXPECT_EQ(renderer.SetAudioEngine(1), MP_OK);
+  renderer.Close();
+  _AUDIO_ENGINE_ engine = 0;
+  renderer.GetAudioEngine(&engine);
+  EXPECT_EQ(engine, 1u) << "engines outlive a close";
+}
+
+TEST_F(Stages, RingBuffersFitWhatIsRead) {
+  int channels = 0;
+  const struct {
+    uint32_t format, wanted, size;
+  } cases[] = {{kFormatOwn, 60000, 0x100000},
+               {kFormatTransportStream, 60000, 144384},
+               {kFormatMp4, 60000, 60000},
+               {kFormatMp4, 0, 0x200000}};
+  for (const auto& c : cases) {
+    source.Close();
+    file_format = c.format;
+    if (c.wanted) {
+      EXPECT_EQ(source.SetBufferValue(MP_BUFFER_SOURCE, c.wanted, 0), MP_OK);
+    }
+    ASSERT_EQ(source.OpenFile("film", &channels), MP_OK);
+    ASSERT_TRUE(source.GetCycleBuf(0));
+    EXPECT_EQ(source.GetCycleBuf(0)->GetCapacity(), c.size);
+  }
+  source.Close();
+  EXPECT_EQ(source.SetBufferValue(MP_BUFFER_SOURCE, 51199, 0), MP_E_PARAMETER);
+  EXPECT_EQ(source.SetBufferValue(MP_BUFFER_SOURCE, 102400001, 0), MP_E_PARAMETER);
+  EXPECT_EQ(source.SetBufferValue(MP_BUFFER_VIDEO, 60000, 0), MP_E_ORDER);
+}
+
+TEST_F(Stages, AStreamIsNotOpenedForWhomWantsAFileIndex) {
+  int channels = 0;
+  const _MP_STREAM_DATA_ header = {};
+  source.RegisterFileIndexCB([](void*, int, void*) {}, nullptr);
+  EXPECT_EQ(source.OpenStream(&header, &channels), MP_E_FILE_INDEX_CB);
+  source.Close();
+  EXPECT_EQ(source.RegisterSourceBufCB(
+                102400001, [](void*, unsigned long, void*) {}, nullptr),
+            MP_E_PARAMETER);
+  EXPECT_EQ(source.OpenStream(&header, &channels), MP_OK);
+  EXPECT_EQ(source_module->Calls(), (Lines{"RegisterSourceBufCB 102400001", "OpenStream"}));
+  EXPECT_EQ(source.OpenFile("film", &channels), MP_OK) << "the module that is there decides";
+}
+
+TEST_F(Stages, ASettingMadeWhileAModuleIsBeingMadeIsNotLost) {
+  const auto make = g_factories.decoder;
+  g_factories.decoder = [&](IDecoderStage* stage, uint32_t codec, uint32_t channel) {
+    decoder.SetDecodeType(11, 0);  // the application, meanwhile
+    return make(stage, codec, channel);
+  };
+  Push(splitter, 0, kCodecH264, &left);
+  const Lines calls = decoder_module[0]->Calls();
+  EXPECT_NE(std::find(calls.begin(), calls.end(), "SetDecodeType 163"), calls.end());
+}
+
+// The reading thread replaces decoders while the display and the application ask and set.
+TEST_F(Stages, AReplacedModuleLivesUntilItsCallsReturn) {
+  struct Slow : FakeDecoder {
+    ~Slow() override { alive = false; }
+    uint32_t GetTimePerFrame(uint32_t* ms) override {
+      std::this_thread::yield();
+      return *ms = alive ? 40 : 0, 0;
+    }
+    std::atomic<bool> alive = true;
+  };
+  g_factories.decoder = [&](IDecoderStage*, uint32_t, uint32_t) { return std::make_shared<Slow>(); };
+  std::atomic<bool> stop = false;
+  std::thread display([&] {
+    while (!stop) {
+      uint32_t ms = 40;
+      decoder.GetTimePerFrame(&ms, 0);
+      EXPECT_EQ(ms, 40u);
+    }
+  });
+  std::thread application([&] {
+    for (uint32_t i = 0; !stop; ++i) decoder.SetDecodeType(i % 2 ? 11 : 12, 0);
+  });
+  for (int i = 0; i < 5000; ++i) Push(splitter, 0, i % 2 ? kCodecH264 : kCodecHevc, &left);
+  stop = true;
+  display.join();
+  application.join();
+}
+
+}  // namespace
