@@ -10,3 +10,10 @@ int ZR_LoadLibrary(void** library, const char* file_name);
 // The function of that name, null when there is none.
 void* ZR_GetFunction(void* library, const char* name);
 int ZR_FreeLibrary(void* library);  // always 1
+
+// Binds a function pointer. False, and null, when the library has no such function.
+template <typename Function>
+bool ZR_BindFunction(void* library, const char* name, Function*& function) {
+  function = reinterpret_cast<Function*>(ZR_GetFunction(library, name));
+  return function != nullptr;
+}

@@ -37,5 +37,6 @@ const SvacLibrary* GetSvacLibrary() {
 }
 
 const DeinterlaceLibrary* GetDeinterlaceLibrary() {
-  return nullptr;
+  static constexpr DeinterlaceLibrary library = {ZRDEI_GetMemSize, ZRDEI_Create, ZRDEI_DeInterlaceProcess};
+  return &library;
 }

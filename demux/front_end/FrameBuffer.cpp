@@ -45,9 +45,11 @@ uint8_t* FrameBuffer::Extend(size_t count) {
   return to;
 }
 
-void FrameBuffer::DropFront(size_t count) {
+void FrameBuffer::Erase(size_t from, size_t count) {
+  from = std::min(from, size_);
+  count = std::min(count, size_ - from);
   if (count == 0) return;
-  std::memmove(data_.get(), data_.get() + count, size_ - count);
+  std::memmove(data_.get() + from, data_.get() + from + count, size_ - from - count);
   size_ -= count;
 }
 

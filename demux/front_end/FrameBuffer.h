@@ -19,7 +19,7 @@ class FrameBuffer {
   std::span<uint8_t> Bytes() { return {data_.get(), size_}; }
   size_t Size() const { return size_; }
   void Clear() { size_ = 0; }
-  void DropFront(size_t count);
+  void Erase(size_t from, size_t count);
   void Swap(FrameBuffer& other);
   void Free();
 

@@ -31,10 +31,6 @@ bool HasShortStartCode(uint32_t stream_type, std::span<const uint8_t> payload) {
   return unit == 1 || (unit >= 5 && unit <= 9);
 }
 
-uint32_t Since(const std::optional<int64_t>& first, int64_t now) {
-  return static_cast<uint32_t>(std::max<int64_t>(now - first.value_or(now), 0));
-}
-
 }  // namespace
 
 uint32_t CIDMXMPEG2Splitter::CreateHandle(const IDMX_PARAM* param) {
@@ -244,39 +240,12 @@ uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
   if (has_maker_ && stream_.sample_rate != 0) {
     DescribeAudio(stream_, &audio);
   } else {
-    GetCommonAParam(frame);
+    GetCommonAParam(out_.codec, frame, &audio);
   }
   audio.duration = kAudioDuration;
   audio.relative_time = Since(first_audio_time_, now);
   Finish(frame);
   return 0;
-}
-
-// What a stream without descriptors is taken for; the decoders know better where it matters.
-void CIDMXMPEG2Splitter::GetCommonAParam(std::span<const uint8_t> frame) {
-  _IDMX_AUDIO_INFO& audio = out_.audio;
-  audio = {0, 1, 16, 8000, 16000, 0, 0, 0};
-  switch (out_.codec) {
-    case kCodecG711U:
-    case kCodecG711A:
-      audio.bit_rate = 64000;
-      break;
-    case kCodecMpegAudio:
-      audio.sample_rate = 16000;
-      audio.bit_rate = 32000;
-      break;
-    case kCodecG7221:
-      audio.sample_rate = 16000;
-      break;
-    case kCodecAac: {
-      const uint32_t rate = frame.size() > zelvo::kAdtsHeaderSize ? zelvo::AacSampleRate(frame[2] >> 2 & 15) : 0;
-      if (rate == 0) break;
-      audio.channels = static_cast<uint16_t>((frame[2] & 1) << 2 | frame[3] >> 6);
-      audio.sample_rate = rate;
-      audio.bit_rate = rate * 2;
-      break;
-    }
-  }
 }
 
 uint32_t CIDMXMPEG2Splitter::ProcessPrivate(int64_t now) {

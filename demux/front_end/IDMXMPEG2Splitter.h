@@ -45,7 +45,6 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   uint32_t ProcessVideo(int64_t now);
   uint32_t GetVideoFrameInfo(int64_t now);
   uint32_t ProcessAudio(int64_t now);
-  void GetCommonAParam(std::span<const uint8_t> frame);
   uint32_t ProcessPrivate(int64_t now);
 
   // Null when there are more streams than anyone sends.

@@ -3,6 +3,31 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/ByteReader.h"
+#include "demux/payload/AdtsHeader.h"
+
+namespace {
+
+// The frame header lies behind segments that say how long they are.
+void ReadJpegSize(std::span<const uint8_t> frame, VIDEO_CODEC_INFO* info) {
+  constexpr uint32_t kBaseline = 0xFFC0;
+  constexpr uint32_t kScan = 0xFFDA;
+  zelvo::ByteReader in(frame);
+  in.Skip(2);
+  for (uint32_t marker = in.U16Be(); in.Ok() && marker != kScan; marker = in.U16Be()) {
+    const uint32_t length = in.U16Be();
+    if (marker == kBaseline) {
+      in.Skip(1);
+      info->height = in.U16Be();
+      info->width = in.U16Be();
+      return;
+    }
+    in.Skip(length < 2 ? frame.size() + 1 : length - 2);
+  }
+}
+
+}  // namespace
+
 CIDMXParser::~CIDMXParser() {
   SetDecrptKey(nullptr, 0, 0);
 }
@@ -36,6 +61,32 @@ void CIDMXParser::DescribeAudio(const MPEG2_ES_INFO& stream, _IDMX_AUDIO_INFO* a
   audio->bit_rate = stream.bit_rate;
 }
 
+// What a stream without descriptors is taken for; the decoders know better where it matters.
+void CIDMXParser::GetCommonAParam(uint32_t codec, std::span<const uint8_t> frame, _IDMX_AUDIO_INFO* audio) {
+  *audio = {0, 1, 16, 8000, 16000, 0, 0, 0};
+  switch (codec) {
+    case kCodecG711U:
+    case kCodecG711A:
+      audio->bit_rate = 64000;
+      break;
+    case kCodecMpegAudio:
+      audio->sample_rate = 16000;
+      audio->bit_rate = 32000;
+      break;
+    case kCodecG7221:
+      audio->sample_rate = 16000;
+      break;
+    case kCodecAac: {
+      const uint32_t rate = frame.size() > zelvo::kAdtsHeaderSize ? zelvo::AacSampleRate(frame[2] >> 2 & 15) : 0;
+      if (rate == 0) break;
+      audio->channels = static_cast<uint16_t>((frame[2] & 1) << 2 | frame[3] >> 6);
+      audio->sample_rate = rate;
+      audio->bit_rate = rate * 2;
+      break;
+    }
+  }
+}
+
 float CIDMXParser::UsableRate(float rate) {
   constexpr float kSlowest = 0.0625f;
   return rate < kSlowest ? kUsualRate : rate;
@@ -54,9 +105,14 @@ uint32_t CIDMXParser::FrameInterval(float rate) {
   return rate < kNoRate ? 40 : static_cast<uint32_t>(1000 / rate);
 }
 
+uint32_t CIDMXParser::Since(const std::optional<int64_t>& first, int64_t now) {
+  return static_cast<uint32_t>(std::max<int64_t>(now - first.value_or(now), 0));
+}
+
 uint32_t CIDMXParser::ReadCodecInfo(uint32_t codec, std::span<const uint8_t> frame, VIDEO_CODEC_INFO* info) {
   *info = {};
   uint32_t result =
       _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec, frame.data(), static_cast<uint32_t>(frame.size()), info);
+  if (codec == kCodecMjpeg) ReadJpegSize(frame, info);
   return result == MP_E_NOT_SUPPORTED ? kIdmxUnreadable : result;
 }

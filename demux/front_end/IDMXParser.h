@@ -28,9 +28,12 @@ class CIDMXParser : public IDMXBaseInterface {
   // What the stream's own description says of a frame.
   static void DescribeVideo(const MPEG2_ES_INFO& stream, _IDMX_VIDEO_INFO* video);
   static void DescribeAudio(const MPEG2_ES_INFO& stream, _IDMX_AUDIO_INFO* audio);
+  static void GetCommonAParam(uint32_t codec, std::span<const uint8_t> frame, _IDMX_AUDIO_INFO* audio);
   // Streams that name no rate, or one that none has, play at the usual one.
   static float UsableRate(float rate);
   static uint32_t FrameInterval(float rate);
+  // ms behind the first frame's time; pictures that are shown before it count as the first.
+  static uint32_t Since(const std::optional<int64_t>& first, int64_t now);
   // Reads the frame's headers; a frame type that can't be told is kIdmxUnreadable.
   static uint32_t ReadCodecInfo(uint32_t codec, std::span<const uint8_t> frame, VIDEO_CODEC_INFO* info);
 

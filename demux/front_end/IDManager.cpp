@@ -3,6 +3,7 @@
 
 #include "demux/IDemux.h"
 #include "demux/front_end/IDMXMPEG2Splitter.h"
+#include "demux/front_end/IDMXRTPSplitter.h"
 #include "demux/front_end/IDMXVekSplitter.h"
 
 namespace {
@@ -19,6 +20,8 @@ std::unique_ptr<IDMXBaseInterface> CreateParser(uint32_t system_format) {
     case kFormatProgramStream:
     case kFormatTransportStream:
       return std::unique_ptr<IDMXBaseInterface>(new (std::nothrow) CIDMXMPEG2Splitter);
+    case kFormatRtp:
+      return std::unique_ptr<IDMXBaseInterface>(new (std::nothrow) CIDMXRTPSplitter);
     default:
       return nullptr;
   }

@@ -14,6 +14,7 @@ enum PrivateKind : uint32_t {
   kPrivatePositionText = 7,
   kPrivateMotionPosition = 9,
   kPrivateDevice = 11,
+  kPrivatePicture = 13,
   kPrivateAutome = 16,
   kPrivateUav = 17,
   kPrivateThermal = 0x101,

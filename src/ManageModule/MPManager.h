@@ -344,7 +344,7 @@ class CMPManager {
       Shared<uint32_t> shown = 0;
     } pacing;
 
-    bool numbered = true;  // a program or transport stream file whose frames carry numbers
+    Shared<bool> numbered = true;  // a program or transport stream file whose frames carry numbers
 
     Shared<int> group = -1;
     Shared<bool> group_first = true;  // a member shows its first frame at once

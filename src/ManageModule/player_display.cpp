@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kUntilChange = 1000;     // ms; whoever changes something that counts wakes the thread
 constexpr int kRefreshInterval = 500;  // ms; a window may lose its picture without telling
-constexpr int kTolerance = 14;         // ms; a frame this close to its time is shown
+constexpr int kTolerance = 14;         // ms; a frame is on time within it
 constexpr int64_t kLongestStep = 17000;
 constexpr int kStartLatency = 50;
 
@@ -174,10 +174,10 @@ void CMPManager::VideoPlay(int64_t distance, int64_t elapsed, uint32_t time_stam
     state_.rebase = true;
   }
   const int64_t early = ToMs(static_cast<double>(distance + state_.latency) / speed) - elapsed;
-  if (early > kTolerance) {
+  if (early > 0) {
     // Sound needs its turn every few milliseconds.
     const int64_t longest = early > 1000 ? 100 : with_sound ? 5 : 50;
-    wakeup_.Sleep(static_cast<int>(std::min(early - kTolerance, longest)), seen);
+    wakeup_.Sleep(static_cast<int>(std::min(early, longest)), seen);
   } else if (early >= -kTolerance) {
     DisplayOneFrame(kChannelVideo);
     state_.last_shown = time_stamp;

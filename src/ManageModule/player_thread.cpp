@@ -93,6 +93,7 @@ void CMPManager::ReadPass(uint64_t seen) {
       return wakeup_.Sleep(100, seen);
     }
     PushRest();
+    JudgePlayEnd(state_.last_result);
     return wakeup_.Sleep(nap, seen);
   } else {
     result = ReadAndPush();
@@ -129,7 +130,8 @@ uint32_t CMPManager::ReadAndPush() {
     CMPLock sub_decode(sub_decode_lock_);
     return (*splitter_.*push)();
   };
-  if (result == MP_OK || result == MP_E_DECODE || result == MP_E_SOUND_OUTPUT) {
+  // Of a frame that can't be taken apart the splitter still tells the application.
+  if (result == MP_OK || result == MP_E_DECODE || result == MP_E_SOUND_OUTPUT || result == MP_E_SPLIT) {
     result = output(&CSplitter::OutputFrameData);
   }
   if (IsEnd(result)) {

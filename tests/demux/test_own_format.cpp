@@ -24,8 +24,8 @@ ByteString Recording() {
   size_t heard = 0;
   for (const auto& frame : writers::ReadElementaryStream(kData + "h264.264")) {
     writer.Video(frame.data, frame.type);
-    writer.Audio(ByteString(sound.begin() + static_cast<ptrdiff_t>(heard),
-                            sound.begin() + static_cast<ptrdiff_t>(heard + 320)));
+    writer.Audio(
+        ByteString(sound.begin() + static_cast<ptrdiff_t>(heard), sound.begin() + static_cast<ptrdiff_t>(heard + 320)));
     heard += 320;
   }
   return writer.Bytes();
@@ -118,13 +118,15 @@ TEST(OwnFormat, JoinsThePicturesThatAGroupAnnounces) {
   OwnBlock statistics{0x2002, PrivatePicture(0x77, 30)};
   const OwnGroup key{0, 0, 0x1001, {picture(kVideoI)}};
   const Case cases[] = {
-      {{key, {1, 3, 0x1003, {picture(kVideoP), picture(kVideoB), picture(kVideoB)}}}, {{kFrameI, 120}, {kFrameTwoB, 360}}},
+      {{key, {1, 3, 0x1003, {picture(kVideoP), picture(kVideoB), picture(kVideoB)}}},
+       {{kFrameI, 120}, {kFrameTwoB, 360}}},
       {{key, {1, 3, 0x1003, {picture(kVideoP), picture(kVideoB)}}}, {{kFrameI, 120}, {kFrameOneB, 240}}},
       {{key, {1, 3, 0x1003, {picture(kVideoP)}}}, {{kFrameI, 120}, {kFrameP, 120}}},
       // A B picture with nothing to follow is no frame.
       {{key, {1, 3, 0x1003, {picture(kVideoB)}}}, {{kFrameI, 120}}},
       // A key frame ends an unfinished group.
-      {{key, {1, 3, 0x1003, {picture(kVideoP), picture(kVideoB)}}, key}, {{kFrameI, 120}, {kFrameOneB, 240}, {kFrameI, 120}}},
+      {{key, {1, 3, 0x1003, {picture(kVideoP), picture(kVideoB)}}, key},
+       {{kFrameI, 120}, {kFrameOneB, 240}, {kFrameI, 120}}},
       // Private data between the pictures go out alone.
       {{key, {1, 3, 0x1003, {picture(kVideoP), statistics, picture(kVideoB)}}}, {{kFrameI, 120}, {0, 30}}},
   };
@@ -174,7 +176,8 @@ TEST(OwnFormat, DeviceTimeRunsOnFromTheKeyFrame) {
 }
 
 TEST(OwnFormat, DeciphersWithTheKey) {
-  const uint8_t key[16] = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x00, 0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
+  const uint8_t key[16] = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x00,
+                           0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
   auto pictures = writers::ReadElementaryStream(kData + "h264.264");
   ByteString enciphered = writers::ReadFile(kData + "h264own.aes10");
   enciphered.resize(pictures[0].data.size());
@@ -197,9 +200,12 @@ TEST(OwnFormat, DeciphersWithTheKey) {
 
 // A block's header is read before the frame is deciphered and again behind it.
 TEST(OwnFormat, PrivateProfileIsEncipheredBehindTheBlockHeader) {
-  const uint8_t key[16] = {0x2b, 0x7e, 0x15, 0x16, 0x28, 0xae, 0xd2, 0xa6, 0xab, 0xf7, 0x15, 0x88, 0x09, 0xcf, 0x4f, 0x3c};
-  const ByteString enciphered = {0x91, 0x41, 0x91, 0xc5, 0xa8, 0xa3, 0xa4, 0x45, 0x0d, 0x00, 0xb1, 0x9b, 0x28, 0x09, 0x99, 0x8e};
-  const ByteString clear = {0x32, 0x43, 0xf6, 0xa8, 0x88, 0x5a, 0x30, 0x8d, 0x31, 0x31, 0x98, 0xa2, 0xe0, 0x37, 0x07, 0x34};
+  const uint8_t key[16] = {0x2b, 0x7e, 0x15, 0x16, 0x28, 0xae, 0xd2, 0xa6,
+                           0xab, 0xf7, 0x15, 0x88, 0x09, 0xcf, 0x4f, 0x3c};
+  const ByteString enciphered = {0x91, 0x41, 0x91, 0xc5, 0xa8, 0xa3, 0xa4, 0x45,
+                                 0x0d, 0x00, 0xb1, 0x9b, 0x28, 0x09, 0x99, 0x8e};
+  const ByteString clear = {0x32, 0x43, 0xf6, 0xa8, 0x88, 0x5a, 0x30, 0x8d,
+                            0x31, 0x31, 0x98, 0xa2, 0xe0, 0x37, 0x07, 0x34};
   OwnFormatWriter writer({.system_format = 1, .video_codec = 1});
   writer.Group({0, 0, 0x1001, {{kVideoI, enciphered, 2}}});
   FrontEnd front(kFormatOwn);

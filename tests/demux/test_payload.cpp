@@ -14,7 +14,9 @@ using _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo;
 using writers::ByteString;
 const std::string kData = TEST_DATA_DIR "/demux/";
 
-uint32_t Size(const ByteString& bytes) { return static_cast<uint32_t>(bytes.size()); }
+uint32_t Size(const ByteString& bytes) {
+  return static_cast<uint32_t>(bytes.size());
+}
 
 struct Stream {
   const char* file;
@@ -26,7 +28,9 @@ struct Stream {
 };
 
 // Names the file when a case fails.
-void PrintTo(const Stream& stream, std::ostream* out) { *out << stream.file; }
+void PrintTo(const Stream& stream, std::ostream* out) {
+  *out << stream.file;
+}
 
 class CodecInfo : public testing::TestWithParam<Stream> {};
 
@@ -94,7 +98,8 @@ TEST(CodecInfoEdges, Mpeg2SizeNeedsASequenceHeaderInFront) {
 
 ByteString Hex(const char* text) {
   ByteString out;
-  for (; text[0] && text[1]; text += 2) out.push_back(static_cast<uint8_t>(std::stoi(std::string(text, 2), nullptr, 16)));
+  for (; text[0] && text[1]; text += 2)
+    out.push_back(static_cast<uint8_t>(std::stoi(std::string(text, 2), nullptr, 16)));
   return out;
 }
 

@@ -8,8 +8,9 @@ IsoDemuxer::IsoDemuxer(const char* path) {
   param.path = path;
   result_ = ISODemux_GetMemSize(&param);
   if (result_ != kIsoOk) return;
-  memory_.resize(param.memory_size);
-  param.memory = memory_.data();
+  // Without clearing it, which would cost more than all the rest.
+  memory_ = std::make_unique_for_overwrite<uint8_t[]>(param.memory_size);
+  param.memory = memory_.get();
   result_ = ISODemux_Create(&param, &handle_);
 }
 

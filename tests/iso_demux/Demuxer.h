@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,7 @@ class IsoDemuxer {
 
   uint32_t Result() const { return result_; }  // of the latest call
   // One call; the frame is in Frames() when it gave one.
-  bool Read(uint32_t locate = kIsoNextFrame, uint32_t target = 0, uint32_t buffer = kIsoMaxFrame);
+  bool Read(uint32_t locate = kIsoNextFrame, uint32_t target = 0, uint32_t buffer = 64 << 10);
   // All frames up to the end of the video, passing over those that fail.
   const std::vector<IsoFrame>& ReadAll();
   // Gives the bytes in pieces, and those that were left again.
@@ -33,7 +34,7 @@ class IsoDemuxer {
  private:
   bool Process(ISO_DEMUX_PROCESS_PARAM* call);
 
-  std::vector<uint8_t> memory_;
+  std::unique_ptr<uint8_t[]> memory_;
   std::vector<uint8_t> buffer_;
   std::vector<uint8_t> left_;
   void* handle_ = nullptr;

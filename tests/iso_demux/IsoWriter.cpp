@@ -112,7 +112,7 @@ TemporaryFile::TemporaryFile(const FileWithHole& file) {
   path_ = std::string(folder ? folder : "/tmp") + "/zelvo_XXXXXX";
   const int out = mkstemp(path_.data());
   const auto write_at = [&](size_t from, size_t size, uint64_t at) {
-    return pwrite(out, &file.bytes[from], size, static_cast<off_t>(at)) == static_cast<ssize_t>(size);
+    return pwrite(out, file.bytes.data() + from, size, static_cast<off_t>(at)) == static_cast<ssize_t>(size);
   };
   const size_t rest = file.bytes.size() - file.hole_at;
   const bool written =

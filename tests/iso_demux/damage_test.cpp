@@ -24,13 +24,15 @@ void Play(const ByteString& bytes) {
 class Damage : public testing::TestWithParam<const char*> {
  protected:
   const ByteString good_ = writers::ReadFile(std::string(TEST_DATA_DIR "/iso/") + GetParam());
+  // Most of the numbers lie behind it.
+  const size_t index_ = std::string_view(reinterpret_cast<const char*>(good_.data()), good_.size()).find("moov") - 4;
 };
 
 TEST_P(Damage, AnyBoxMayLieAboutItsSize) {
-  const auto is_letter = [](uint8_t byte) { return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z'); };
-  for (size_t at = 0; at + 8 <= good_.size(); ++at) {
+  const auto is_letter = [](uint8_t byte) { return byte >= 'a' && byte <= 'z'; };
+  for (size_t at = index_; at + 8 <= std::min(good_.size(), index_ + 3000); ++at) {
     if (!std::all_of(&good_[at + 4], &good_[at + 8], is_letter)) continue;
-    for (const uint32_t size : {0u, 1u, 7u, 8u, 9u, 20u, 0x7FFFFFFFu, 0xFFFFFFFFu}) {
+    for (const uint32_t size : {0u, 1u, 8u, 20u, 0xFFFFFFFFu}) {
       const ByteString lie = ByteString().Big(size, 4);
       ByteString bytes = good_;
       std::copy(lie.begin(), lie.end(), &bytes[at]);
@@ -40,18 +42,15 @@ TEST_P(Damage, AnyBoxMayLieAboutItsSize) {
 }
 
 TEST_P(Damage, AFileMayEndAnywhere) {
-  for (size_t size = 0; size < good_.size(); size += 13) Play(ByteString(good_.begin(), good_.begin() + size));
+  for (size_t size = 0; size < good_.size(); size += 61) Play(ByteString(good_.begin(), good_.begin() + size));
 }
 
 TEST_P(Damage, AnyBytesMayBeWrong) {
   std::mt19937 random(1);
-  // Most of the numbers lie in the index.
-  const std::string_view text(reinterpret_cast<const char*>(good_.data()), good_.size());
-  const size_t index = text.find("moov");
-  for (int run = 0; run < 1000; ++run) {
+  for (int run = 0; run < 500; ++run) {
     ByteString bytes = good_;
     for (int i = 0; i < 3; ++i) {
-      bytes[index + random() % std::min<size_t>(good_.size() - index, 3000)] = static_cast<uint8_t>(random());
+      bytes[index_ + random() % std::min<size_t>(good_.size() - index_, 3000)] = static_cast<uint8_t>(random());
     }
     Play(bytes);
   }

@@ -38,6 +38,7 @@ class ToySource final : public FakeSource {
     info->system_format = system_format;
     info->video_count = 1;
     info->video[0] = &video_;
+    info->audio_count = toy_.is.has_sound;
     return MP_OK;
   }
   int HasFileIndex() override { return is_file && toy_.is.has_index; }
@@ -62,10 +63,18 @@ class ToySource final : public FakeSource {
       ended_ = true;
       return MP_OK;
     }
-    if (stream_.size() >= 200) return MP_E_NO_ROOM;
-    uint32_t frame;
-    std::memcpy(&frame, data->data, sizeof(frame));
-    stream_.push_back(frame);
+    const uint32_t frames = data->length / kFrameBytes;
+    if (stream_.size() + frames > 200) return MP_E_NO_ROOM;
+    for (uint32_t i = 0; i < frames; ++i) {
+      uint32_t frame;
+      std::memcpy(&frame, data->data + i * kFrameBytes, kFrameBytes);
+      stream_.push_back(frame);
+    }
+    return MP_OK;
+  }
+  uint32_t GetBufferValue(_MP_BUFFER_ kind, uint32_t* value) override {
+    std::lock_guard lock(mutex_);
+    *value = kind == MP_BUFFER_SOURCE ? 0x200000 : static_cast<uint32_t>(stream_.size()) * kFrameBytes;
     return MP_OK;
   }
   uint32_t ReadData(_MP_DATA_* data, int) override {
@@ -171,9 +180,16 @@ class ToySplitter final : public FakeSplitter {
   uint32_t OutputFrameData() override {
     if (!has_frame_) return MP_OK;
     has_frame_ = false;
-    const _PIN_PROP_ property = {kCodecH264};
-    stage_->ConnectPin(0, &property);
-    return stage_->DoOutput(0, reinterpret_cast<uint8_t*>(&frame_), kFrameBytes, &record_);
+    const uint32_t result = Push(kChannelVideo, kCodecH264, &record_);
+    if (!toy_.is.has_sound || skips_sound_) return result;
+    AUDIO_DEC_PARA sound = {};
+    sound.time_stamp = frame_ * toy_.is.interval;
+    const uint32_t sound_result = Push(kChannelAudio, kCodecPcm, &sound);
+    return result ? result : sound_result;
+  }
+  uint32_t SetSkipType(_MP_SKIP_TYPE_ type, int on) override {
+    if (type == MP_SKIP_AUDIO) skips_sound_ = on != 0;
+    return MP_OK;
   }
   uint32_t OutPutLastFrame() override { return MP_E_SPLIT; }
   uint32_t InputDataToList() override { return MP_OK; }
@@ -183,6 +199,12 @@ class ToySplitter final : public FakeSplitter {
   }
 
  private:
+  uint32_t Push(StageChannel channel, uint32_t codec, void* record) {
+    const _PIN_PROP_ property = {codec};
+    const int pin = static_cast<int>(channel);
+    stage_->ConnectPin(pin, &property);
+    return stage_->DoOutput(pin, reinterpret_cast<uint8_t*>(&frame_), kFrameBytes, record);
+  }
   uint32_t Cut(const uint8_t* data, uint32_t length) {
     has_frame_ = length >= kFrameBytes;
     if (!has_frame_) return 0;
@@ -199,6 +221,7 @@ class ToySplitter final : public FakeSplitter {
 
   Toy& toy_;
   ISplitterStage* const stage_;
+  std::atomic<bool> skips_sound_ = false;
   bool has_frame_ = false;
   uint32_t frame_ = 0;
   VIDEO_DEC_PARA record_ = {};
@@ -435,17 +458,104 @@ class ToyRenderer final : public FakeRenderer {
   uint32_t last_key_ = 0;
 };
 
+// Keeps what the renderer had no room for, as the video decoder does.
+class ToySoundDecoder final : public FakeDecoder {
+ public:
+  explicit ToySoundDecoder(IDecoderStage* stage) : stage_(stage) {}
+  uint32_t DecodeFrame(uint8_t* data, uint32_t, void* record) override {
+    if (data) {
+      uint32_t frame;
+      std::memcpy(&frame, data, sizeof(frame));
+      waiting_.push_back({frame, static_cast<AUDIO_DEC_PARA*>(record)->time_stamp});
+    }
+    const _PIN_PROP_ property = {kPinAudio};
+    stage_->ConnectPin(kChannelAudio, &property);
+    while (!waiting_.empty()) {
+      _WAVE_INFO_TAG tag = {};
+      tag.time_stamp = waiting_.front().second;
+      const uint32_t result =
+          stage_->DoOutput(kChannelAudio, reinterpret_cast<uint8_t*>(&waiting_.front().first), kFrameBytes, &tag);
+      if (result == MP_E_NO_ROOM) return MP_E_SOUND_PENDING;
+      waiting_.pop_front();
+    }
+    return MP_OK;
+  }
+
+ private:
+  IDecoderStage* const stage_;
+  std::deque<std::pair<uint32_t, uint32_t>> waiting_;
+};
+
+// A queue in front of a device that plays what it gets without a gap, and holds up to 16 frames.
+class ToySound final : public FakeRenderer {
+ public:
+  explicit ToySound(Toy& toy) : toy_(toy) { queue_->Init(); }
+
+  uint32_t InputData(uint8_t* data, uint32_t length, void* tag) override {
+    std::lock_guard lock(mutex_);
+    return queue_->InputMainData(data, length, nullptr, 0, kDataAudio, static_cast<_WAVE_INFO_TAG*>(tag));
+  }
+  uint32_t RenderData(int) override {
+    std::lock_guard lock(mutex_);
+    DATA_NODE* const node = queue_->GetDataNode();
+    const int64_t now = ZR_GetTickCount();
+    if (!node || free_at_ > now + 15 * toy_.is.interval) return MP_OK;
+    Shown heard = {0, node->wave.time_stamp, std::max(free_at_, now)};
+    std::memcpy(&heard.number, node->data, sizeof(heard.number));
+    free_at_ = heard.at + toy_.is.interval;
+    queue_->CommitRead();
+    toy_.Hear(heard);
+    return MP_OK;
+  }
+  uint32_t PushRemainData() override {
+    RenderData(0);
+    return MP_E_END_OF_DATA;
+  }
+  uint32_t ClearBuffer(_MP_BUFFER_) override {
+    std::lock_guard lock(mutex_);
+    queue_->ClearBufferList();
+    return MP_OK;
+  }
+  uint32_t ThrowOneFrameData() override {
+    std::lock_guard lock(mutex_);
+    if (queue_->GetDataNode()) queue_->CommitRead();
+    return MP_OK;
+  }
+  uint32_t GetTimeStamp(uint32_t& time_stamp) override {
+    std::lock_guard lock(mutex_);
+    DATA_NODE* const node = queue_->GetDataNode();
+    if (node) time_stamp = node->wave.time_stamp;
+    return node ? MP_OK : MP_E_NO_ROOM;
+  }
+  uint32_t GetNodeCount(uint32_t* filled, uint32_t* free) override {
+    *filled = queue_->GetDataNodeCount();
+    *free = queue_->GetSpareNodeCount();
+    return MP_OK;
+  }
+  uint32_t GetBufferValue(_MP_BUFFER_, uint32_t* value) override {
+    *value = queue_->GetDataNodeCount();
+    return MP_OK;
+  }
+
+ private:
+  Toy& toy_;
+  std::mutex mutex_;
+  const std::unique_ptr<CDataCtrl> queue_ = std::make_unique<CDataCtrl>(15, kFrameBytes, 0, 0, 0);
+  int64_t free_at_ = 0;
+};
+
 }  // namespace
 
 Toy::Toy(Recording recording) : is(recording) {
   g_factories.file_source = [this](ISourceStage* stage) { return std::make_shared<ToySource>(*this, stage, true); };
   g_factories.stream_source = [this](ISourceStage* stage) { return std::make_shared<ToySource>(*this, stage, false); };
   g_factories.splitter = [this](ISplitterStage* stage, uint32_t) { return std::make_shared<ToySplitter>(*this, stage); };
-  g_factories.decoder = [this](IDecoderStage* stage, uint32_t, uint32_t) {
+  g_factories.decoder = [this](IDecoderStage* stage, uint32_t, uint32_t channel) -> std::shared_ptr<IDecoder> {
+    if (channel == kChannelAudio) return std::make_shared<ToySoundDecoder>(stage);
     return std::make_shared<ToyDecoder>(*this, stage);
   };
   g_factories.renderer = [this](IRendererStage*, uint32_t kind, void*) -> std::shared_ptr<IRenderer> {
-    if (kind != kPinVideo) return nullptr;
+    if (kind == kPinAudio) return std::make_shared<ToySound>(*this);
     return std::make_shared<ToyRenderer>(*this);
   };
 }
@@ -467,6 +577,16 @@ void Toy::Show(const Shown& shown) {
 std::vector<Shown> Toy::TakeShown() {
   std::lock_guard lock(mutex_);
   return std::exchange(shown_, {});
+}
+
+void Toy::Hear(const Shown& heard) {
+  std::lock_guard lock(mutex_);
+  heard_.push_back(heard);
+}
+
+std::vector<Shown> Toy::TakeHeard() {
+  std::lock_guard lock(mutex_);
+  return std::exchange(heard_, {});
 }
 
 size_t Toy::ShownCount() {

@@ -25,6 +25,7 @@ struct Recording {
   uint32_t format = kFormatProgramStream;
   bool waits_for_room = false;  // the decoder, inside the call that pushes
   uint32_t queue = 6;
+  bool has_sound = false;  // a sound frame behind each picture
 };
 
 struct Shown {
@@ -48,6 +49,10 @@ class Toy {
   // Until the condition holds; false after some seconds.
   static bool Until(const std::function<bool()>& condition, int ms = 5000);
 
+  // Sound, with the time at which it is heard.
+  std::vector<Shown> TakeHeard();
+  void Hear(const Shown& heard);
+
   std::function<void(const Shown&)> on_display;
   std::atomic<int> broken_references = 0;
   std::atomic<int> refreshes = 0;
@@ -57,4 +62,5 @@ class Toy {
  private:
   std::mutex mutex_;
   std::vector<Shown> shown_;
+  std::vector<Shown> heard_;
 };

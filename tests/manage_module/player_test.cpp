@@ -198,4 +198,138 @@ TEST(Player, StepsWithinReversePlay) {
   EXPECT_EQ(back, From(0, start));
 }
 
+TEST(Player, ShowsEachFrameAtItsTime) {
+  struct Case {
+    int speed;
+    double factor;
+    uint32_t interval;
+  };
+  for (const Case& is : {Case{1, 1, 25}, Case{-4, 0.25, 10}, Case{4, 4, 80}}) {
+    Player player({.frames = 30, .interval = is.interval});
+    ASSERT_EQ(player.PlayFile(), MP_OK);
+    ASSERT_EQ(player.is.SetPlaySpeed(is.speed), MP_OK);
+    ASSERT_TRUE(player.Ends());
+    std::vector<Shown> shown = player.toy.TakeShown();
+    ASSERT_GT(shown.size(), 20u) << is.speed;
+    // The first ones came at normal speed.
+    shown.erase(shown.begin(), shown.begin() + 3);
+    std::vector<double> late;
+    for (const Shown& frame : shown) {
+      const double due = (frame.time_stamp - shown[0].time_stamp) / is.factor;
+      late.push_back(std::abs(static_cast<double>(frame.at - shown[0].at) - due));
+    }
+    std::sort(late.begin(), late.end());
+    // Others may keep the machine busy.
+    EXPECT_LT(late[late.size() / 2], 10) << is.speed;
+  }
+}
+
+TEST(Player, RefusesWhatItsStateDoesNotAllow) {
+  Player player;
+  int speed = 0;
+  uint32_t value = 0;
+  _MP_FRAME_INFO_ frame = {};
+  const auto refuses_outside_play = [&] {
+    EXPECT_EQ(player.is.Pause(), MP_E_ORDER);
+    EXPECT_EQ(player.is.Resume(), MP_E_ORDER);
+    EXPECT_EQ(player.is.SetPlaySpeed(2), MP_E_ORDER);
+    EXPECT_EQ(player.is.FrameForward(), MP_E_ORDER);
+    EXPECT_EQ(player.is.BackPlay(), MP_E_ORDER);
+    EXPECT_EQ(player.is.SetPlayPosition(MP_POS_TIME, Number(0)), MP_E_ORDER);
+    EXPECT_EQ(player.is.GetCurrentFrameInfo(&frame, 0), MP_E_ORDER);
+  };
+  refuses_outside_play();
+  EXPECT_EQ(player.is.Play(), MP_E_NOT_READY);
+  EXPECT_EQ(player.is.Stop(), MP_E_ORDER);
+  ASSERT_EQ(player.is.OpenFile("toy"), MP_OK);
+  refuses_outside_play();
+  EXPECT_EQ(player.is.SetBufferValue(MP_BUFFER_VIDEO, 10, 0), MP_OK);
+  EXPECT_EQ(player.is.SetTimerType(2), MP_E_ORDER);
+  // Stopped before it played: it starts from the beginning all the same.
+  EXPECT_EQ(player.is.Stop(), MP_E_ORDER);
+  refuses_outside_play();
+  player.is.SetVideoWindow(nullptr, 0, 0);
+  ASSERT_EQ(player.is.Play(), MP_OK);
+  EXPECT_EQ(player.is.Play(), MP_OK);
+  EXPECT_EQ(player.is.SetBufferValue(MP_BUFFER_VIDEO, 10, 0), MP_E_ORDER);
+  EXPECT_EQ(player.is.SetDisplayMode(0), MP_E_ORDER);
+  EXPECT_EQ(player.is.GetBufferValue(MP_BUFFER_SOURCE_WAITING, &value, 0), MP_E_NOT_SUPPORTED);
+  ASSERT_EQ(player.is.Pause(), MP_OK);
+  // Refused, though it ends the pause.
+  EXPECT_EQ(player.is.SetPlaySpeed(3), MP_E_PARAMETER);
+  EXPECT_EQ(player.is.Pause(), MP_OK);
+  EXPECT_EQ(player.is.SetPlaySpeed(-16), MP_OK);
+  EXPECT_EQ(player.is.GetPlaySpeed(&speed), MP_OK);
+  EXPECT_EQ(speed, -16);
+  EXPECT_EQ(player.is.Close(), MP_OK);
+  refuses_outside_play();
+}
+
+TEST(Player, ACallbackMayCallThePlayer) {
+  Player player({.frames = 200, .interval = 5});
+  std::atomic<int> calls = 0;
+  player.toy.on_display = [&](const Shown& shown) {
+    // Round and round between two frames.
+    if (shown.number != 20) return;
+    EXPECT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(10)), MP_OK);
+    if (++calls == 3) {
+      EXPECT_EQ(player.is.Close(), MP_E_ORDER);
+      EXPECT_EQ(player.is.OpenFile("toy"), MP_E_ORDER);
+      EXPECT_EQ(player.is.Stop(), MP_OK);
+      EXPECT_EQ(player.is.Play(), MP_E_ORDER);
+      ++calls;
+    }
+  };
+  ASSERT_EQ(player.PlayFile(), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return calls > 3; }));
+  player.toy.on_display = nullptr;
+  const Numbers shown = player.toy.TakeShownNumbers();
+  EXPECT_EQ(std::count(shown.begin(), shown.end(), 10), 4);
+  EXPECT_EQ(std::count(shown.begin(), shown.end(), 21), 0);
+  EXPECT_EQ(player.is.Play(), MP_OK);
+  ASSERT_TRUE(player.Ends());
+  EXPECT_EQ(player.toy.TakeShownNumbers(), From(0, 200));
+}
+
+TEST(Player, TheEndCallbackMayStopOrStartAgain) {
+  Player player({.frames = 10, .interval = 5});
+  struct Loop {
+    CMPManager* player;
+    std::atomic<int> rounds = 0;
+  } loop = {&player.is};
+  ASSERT_EQ(player.PlayFile(), MP_OK);
+  player.is.RegisterPlayEndCB(
+      [](void*, void* user, int) {
+        CallbackMark mark(CallbackKind::kOther);
+        Loop& is = *static_cast<Loop*>(user);
+        if (++is.rounds < 3) {
+          EXPECT_EQ(is.player->SetPlayPosition(MP_POS_FRAME, Number(0)), MP_OK);
+        } else {
+          EXPECT_EQ(is.player->Stop(), MP_OK);
+        }
+      },
+      &loop);
+  ASSERT_TRUE(Toy::Until([&] { return loop.rounds == 3; }));
+  EXPECT_EQ(player.is.Close(), MP_OK);
+  EXPECT_EQ(player.toy.ShownCount(), 30u);
+}
+
+TEST(Player, SoundStaysWithThePictures) {
+  Player player({.frames = 60, .interval = 25, .has_sound = true});
+  ASSERT_EQ(player.is.OpenFile("toy"), MP_OK);
+  ASSERT_EQ(player.is.SetSkipType(MP_SKIP_AUDIO, 0, 1), MP_OK);
+  player.is.RegisterPlayEndCB([](void*, void* user, int) { ++*static_cast<std::atomic<int>*>(user); }, &player.ends);
+  player.is.SetVideoWindow(nullptr, 0, 0);
+  ASSERT_EQ(player.is.Play(), MP_OK);
+  ASSERT_TRUE(player.Ends());
+  const std::vector<Shown> shown = player.toy.TakeShown();
+  const std::vector<Shown> heard = player.toy.TakeHeard();
+  ASSERT_EQ(shown.size(), 60u);
+  ASSERT_EQ(heard.size(), 60u);
+  for (uint32_t i = 0; i < 60; ++i) {
+    EXPECT_EQ(heard[i].number, i);
+    printf("%u %ld\n", i, heard[i].at - shown[i].at);
+  }
+}
+
 }  // namespace

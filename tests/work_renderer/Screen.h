@@ -106,9 +106,8 @@ struct VideoRenderer {
 
   VideoRenderer() {
     g_screen = &screen;
-    module = std::make_unique<CVideoDisplay>(nullptr, nullptr, 0, [](int) -> std::unique_ptr<IDisplay> {
-      return std::make_unique<FakeDisplay>(*g_screen);
-    });
+    module = std::make_unique<CVideoDisplay>(
+        nullptr, nullptr, 0, [](int) -> std::unique_ptr<IDisplay> { return std::make_unique<FakeDisplay>(*g_screen); });
   }
   // With a window, as a playing player has it.
   static std::unique_ptr<VideoRenderer> WithWindow() {

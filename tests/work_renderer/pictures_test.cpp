@@ -153,11 +153,9 @@ TEST(Pictures, AreReportedToTheApplication) {
         return MP_OK;
       },
       &heard, 0);
-  module.RegisterVideoDimensionCB(
-      [](void*, void* user, uint32_t width, uint32_t height, int) {
-        static_cast<Heard*>(user)->sizes.emplace_back(width, height);
-      },
-      &heard, 0);
+  module.RegisterVideoDimensionCB([](void*, void* user, uint32_t width, uint32_t height,
+                                     int) { static_cast<Heard*>(user)->sizes.emplace_back(width, height); },
+                                  &heard, 0);
   module.RegisterWatermarkCB(
       [](void*, const _MP_FRAME_INFO_* frame, void* user, int) {
         auto& watermark = static_cast<Heard*>(user)->watermark;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "common/Stages.h"
@@ -28,14 +29,15 @@ class FakeStage : public ISourceStage {
 
   uint32_t DoOutput(int, uint8_t* data, uint32_t length, void* info) override {
     auto* left = static_cast<uint32_t*>(info);
-    const std::string text(reinterpret_cast<char*>(data), length);
+    const std::string_view text(reinterpret_cast<char*>(data), length);
     if (output) return output(text, left);
+    if (first_data.empty()) first_data = text;
     const size_t start = std::min(text.find('#'), text.size());
     const size_t colon = text.find(':', start);
     if (colon != std::string::npos) {
-      const size_t size = std::stoul(text.substr(start + 1, colon - start - 1));
+      const size_t size = std::stoul(std::string(text.substr(start + 1, colon - start - 1)));
       if (text.size() - colon - 1 >= size) {
-        units.push_back(text.substr(colon + 1, size));
+        units.emplace_back(text.substr(colon + 1, size));
         *left = static_cast<uint32_t>(text.size() - colon - 1 - size);
         return MP_OK;
       }
@@ -48,7 +50,8 @@ class FakeStage : public ISourceStage {
 
   uint32_t format = 0;
   std::vector<std::string> units;
-  std::function<uint32_t(const std::string& data, uint32_t* left)> output;  // in place of the splitter
+  std::string first_data;
+  std::function<uint32_t(std::string_view data, uint32_t* left)> output;  // in place of the splitter
 
  private:
   CCycleBuf buffer_;

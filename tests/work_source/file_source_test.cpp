@@ -90,17 +90,11 @@ TEST_F(FileSource, GivesAHeaderThenTheFileToItsEnd) {
   ASSERT_EQ(Open(false), MP_OK);
   EXPECT_EQ(stage.format, kFormatProgramStream);
 
-  std::string seen;
-  stage.output = [&](const std::string& data, uint32_t* left) {
-    if (seen.empty()) seen = data.substr(0, 40);
-    stage.output = nullptr;
-    return stage.DoOutput(0, reinterpret_cast<uint8_t*>(const_cast<char*>(data.data())),
-                          static_cast<uint32_t>(data.size()), left);
-  };
   uint32_t result;
   while ((result = source->OutputData(0)) != MP_E_END_OF_DATA) ASSERT_TRUE(!result || result == MP_E_NEED_MORE_DATA);
   EXPECT_TRUE(stage.units == (std::vector<std::string>{"first", large, "last"}));
 
+  const std::string seen = stage.first_data.substr(0, 40);
   _VEK_MEDIAINFO_ header;
   ASSERT_TRUE(ReadMediaHeader({reinterpret_cast<const uint8_t*>(seen.data()), seen.size()}, &header));
   EXPECT_TRUE(header.Is("IMRZ"));
@@ -217,7 +211,7 @@ TEST_F(FileSource, PlaysGroupsBackwards) {
 TEST_F(FileSource, AsksTheSplitterOfAFileThatItReadsItself) {
   Write(std::string(40, 'x'));
   std::vector<uint32_t> asked;
-  stage.output = [&](const std::string& data, uint32_t* frame) {
+  stage.output = [&](std::string_view data, uint32_t* frame) {
     EXPECT_EQ(data, path);
     asked.push_back(*frame);
     return MP_OK;
@@ -300,18 +294,18 @@ TEST_F(FileSource, ApplicationMayAskForTheIndexWhenItIsToldOfIt) {
   analysis.Notify("Index revise!!");
   EXPECT_FALSE(source->HasFileIndex());
   EXPECT_EQ(source->SetPosition(MP_POS_RATIO, Ratio(0.5f)), MP_OK);  // and the index may still come
-  // Closing waits for a notice that is on its way.
-  std::thread index;
-  analysis.on_release = [&] { index.join(); };
-  index = std::thread([&] { analysis.Notify("Index createdone!!"); });
-  while (!source->HasFileIndex()) std::this_thread::yield();
+  analysis.Notify("Index createdone!!");
   _MP_MEDIA_INFO_ after = {};
   source->GetMediaInfo(&after);
   EXPECT_EQ(after.video[0]->last_frame, 500u);
   EXPECT_EQ(before.video[0]->last_frame, kNotCounted);
-  source->Close();
   EXPECT_EQ(application.told, (std::vector<int>{static_cast<int>(MP_E_END_OF_DATA), 0}));
   EXPECT_EQ(application.size, 2 * 44u);
+
+  // Closing waits for a notice that is on its way.
+  std::thread index([&] { analysis.Notify("Index createdone!!"); });
+  analysis.on_release = [&] { index.join(); };
+  source->Close();
   application.source.reset();
 }
 

@@ -97,8 +97,8 @@ TEST_F(StreamSource, SplitterGetsTheHeaderThenAllThatWasPushed) {
   ASSERT_EQ(Open(header), MP_OK);
   ASSERT_EQ(Push("packet"), MP_OK);
   std::vector<std::string> got;
-  stage.output = [&](const std::string& data, uint32_t* left) {
-    got.push_back(data);
+  stage.output = [&](std::string_view data, uint32_t* left) {
+    got.emplace_back(data);
     *left = 0;
     return MP_OK;
   };

@@ -20,9 +20,9 @@ std::vector<ElementaryFrame> ReadElementaryStream(const std::string& path) {
   char type = 0;
   for (size_t at = 0; list >> size >> type; at += size) {
     if (size > bytes.size() - at) throw std::runtime_error("the list of " + path + " is of another file");
-    frames.push_back({ByteString(bytes.begin() + static_cast<ptrdiff_t>(at),
-                                 bytes.begin() + static_cast<ptrdiff_t>(at + size)),
-                      type});
+    frames.push_back(
+        {ByteString(bytes.begin() + static_cast<ptrdiff_t>(at), bytes.begin() + static_cast<ptrdiff_t>(at + size)),
+         type});
   }
   return frames;
 }

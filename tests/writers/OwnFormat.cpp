@@ -35,6 +35,8 @@ void OwnFormatWriter::Video(const ByteString& frame, char type) {
   ++frames_;
 }
 
-void OwnFormatWriter::Audio(const ByteString& frame) { Group({frames_, VideoTime(), 0x1003, {{0x1001, frame}}}); }
+void OwnFormatWriter::Audio(const ByteString& frame) {
+  Group({frames_, VideoTime(), 0x1003, {{0x1001, frame}}});
+}
 
 }  // namespace writers

@@ -23,7 +23,6 @@ bool CBFrameList::InputData(DecodedPicture& picture) {
   std::swap(free_.front(), picture);
   DecodedPicture& taken = free_.front();
   queued_.splice(place, free_, free_.begin());
-  taken.description.watermark = taken.watermark.Data();
   if (!b_picture) {
     Anchors& anchors = taken.frame_type == kFrameI ? key_ : p_;
     if (anchors.count++ == 0) anchors.number = taken.description.frame_number;

@@ -1,5 +1,7 @@
 #include "src/WorkModule/Decoder/HardwareLibrary.h"
 
+#include <type_traits>
+
 #include "ZR_CrossPlatformLib/ZR_Library.h"
 
 bool HardwareLibrary::Load() {

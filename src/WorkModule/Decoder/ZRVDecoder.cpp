@@ -27,6 +27,7 @@ void CZRVDecoder::InitMember() {
   reorder_ = false;
   pulled_ = false;
   threads_ = 1;
+  smart_ = false;
   hardware_failed_ = false;
   sub_surface_flag_ = 0;
   window_ = nullptr;

@@ -77,13 +77,12 @@ class CZRVDecoder final : public IDecoder {
     VIDEO_DEC_PARA record = {};  // of the current frame
     Size size;                   // by the records
     Size coded;                  // as the codec decodes it
-    bool smart = false;
     bool layered = false;
     bool pin_connected = false;
     bool high_bit_depth = false;  // of the last parameter set
     Size made;                    // of the codec instance
     bool made_high_bit_depth = false;
-    bool capability_pending = true;    // whether the hardware takes this size
+    bool capability_pending = true;  // whether the hardware takes this size
   };
 
   void InitMember();
@@ -142,7 +141,7 @@ class CZRVDecoder final : public IDecoder {
 
   // --- Hardware: video_hardware.cpp
   uint32_t SwitchDecodeEngine(uint32_t engine);
-  void CheckCapability();
+  void CheckCapability(uint32_t width, uint32_t height);
   uint32_t PrepareHardware();
   uint32_t DXVA_InitDecoder();
   void DestroyHardware();
@@ -178,6 +177,7 @@ class CZRVDecoder final : public IDecoder {
   std::atomic<bool> reorder_;
   std::atomic<bool> pulled_;  // the picture goes to the caller of the record form
   std::atomic<uint32_t> threads_;
+  std::atomic<bool> smart_;  // once such a frame has come
   std::atomic<uint32_t> engine_;
   std::atomic<bool> hardware_failed_;
   std::atomic<uint32_t> sub_surface_flag_;
@@ -187,7 +187,7 @@ class CZRVDecoder final : public IDecoder {
   FrameRing ring_;
   CBFrameList b_frames_;
   std::atomic<DecodedPicture*> reordered_;  // left the list, but the renderer hasn't taken it
-  void* decoder_ = nullptr;              // of ZR_VDEC_
+  void* decoder_ = nullptr;                 // of ZR_VDEC_
   MP_DecodeCB decode_callback_ = nullptr;
   void* decode_user_ = nullptr;
   MP_RunTimeInfoCB run_time_callback_ = nullptr;

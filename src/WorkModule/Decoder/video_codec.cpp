@@ -33,10 +33,8 @@ uint32_t CZRVDecoder::InitCodec() {
 
 // The pictures that are finished still come out.
 void CZRVDecoder::EndCodec() {
-  if (IsThreaded()) {
-    ZR_VDEC_OperateDecodeThreads(decoder_, kVdecDestroy);
-    while (OutputData() == MP_E_VIDEO_PENDING && !Interrupted()) Pause(5);
-  }
+  if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecDestroy);
+  while (OutputData() == MP_E_VIDEO_PENDING && !Interrupted()) Pause(5);
   CMPLock output(output_mutex_);
   ring_.Drop();
   if (stream_.made != stream_.coded) ring_.ReleaseBuffers();
@@ -95,8 +93,8 @@ PictureSlot* CZRVDecoder::AllocDecFrameBuf(uint32_t length, uint64_t* ticket) {
 }
 
 uint32_t CZRVDecoder::DecodeNow(PictureSlot* slot, uint8_t* data, uint32_t length, uint64_t ticket) {
-  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {slot->frame_type, 2 - b_skip_,  data, slot->picture.Data(), length,
-                                                slot->length,     slot->picture.Capacity()};
+  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {
+      slot->frame_type, 2 - b_skip_, data, slot->picture.Data(), length, slot->length, slot->picture.Capacity()};
   _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output = {};
   uint32_t pictures = 0;
   if (ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures) == kVdecOk && pictures > 0) {
@@ -112,8 +110,9 @@ uint32_t CZRVDecoder::DecodeNow(PictureSlot* slot, uint8_t* data, uint32_t lengt
 
 uint32_t CZRVDecoder::Submit(PictureSlot* slot, uint32_t length, uint64_t ticket) {
   if (IsKeyFrame()) need_key_ = false;
-  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {slot->frame_type, 2 - b_skip_, slot->stream.Data(),
-                                                slot->picture.Data(), length, slot->length, slot->picture.Capacity()};
+  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {slot->frame_type,        2 - b_skip_, slot->stream.Data(),
+                                                slot->picture.Data(),    length,      slot->length,
+                                                slot->picture.Capacity()};
   while (!reinitialise_ && !Interrupted()) {
     _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
     uint32_t pictures;

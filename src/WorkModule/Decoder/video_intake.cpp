@@ -157,7 +157,7 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
   }
   kept = *record;
   frame_type_ = frame.type;
-  if (frame.video_flags & kSmartStream) stream_.smart = true;
+  if (frame.video_flags & kSmartStream) smart_ = true;
   stream_.layered = (frame.video_flags & kLayeredStream) != 0;
   return MP_OK;
 }
@@ -198,13 +198,13 @@ bool CZRVDecoder::IsWanted(uint8_t* data, uint32_t* length) {
   if (!too_fast || stream_.size.Samples() < kLargePicture) return true;
   if (ChecFrameDecode(data, *length)) return true;
   // In an ordinary stream later frames refer to this one.
-  if (!stream_.smart) need_key_ = true;
+  if (!smart_) need_key_ = true;
   return false;
 }
 
 // A smart stream decodes without the P frames that nothing refers to.
 bool CZRVDecoder::ChecFrameDecode(const uint8_t* data, uint32_t length) const {
-  if (!stream_.smart) return false;
+  if (!smart_) return false;
   uint32_t type = kSmartReferenceP;
   return ChecSmartFrameType(data, length, &type) != MP_OK || type != kSmartPlainP;
 }

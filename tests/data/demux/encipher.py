@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Enciphers the units of a raw stream as a recorder does: encipher.py h264|h264-own|hevc ROUNDS IN OUT.
-The own stream format knows four-byte start codes only.
+The own stream format knows four-byte start codes only. With "watermark" OUT is a watermark for the first picture
+of an H.264 stream.
 
 Ten rounds are checked against openssl; three rounds are the same cipher cut short, which openssl hasn't."""
 import re
@@ -56,12 +57,12 @@ def encipher_block(keys, block):
     return state
 
 
-def encipher(data, rounds):
-    keys = expand(KEY, rounds)
+def encipher(data, rounds, key=KEY):
+    keys = expand(key, rounds)
     end = min(len(data), 4096) // 16 * 16
     out = b"".join(encipher_block(keys, data[i:i + 16]) for i in range(0, end, 16))
     if rounds == 10 and end:
-        judge = subprocess.run(["openssl", "enc", "-aes-128-ecb", "-nopad", "-K", KEY.hex()],
+        judge = subprocess.run(["openssl", "enc", "-aes-128-ecb", "-nopad", "-K", key.hex()],
                                input=data[:end], capture_output=True, check=True).stdout
         assert judge == out
     return out + data[end:]
@@ -80,8 +81,29 @@ def hevc(unit, rounds):
     return unit[:2] + encipher(unit[2:18], rounds) + unit[18:] if len(unit) >= 18 else unit
 
 
+def checksum(data):
+    crc = 0xFFFFFFFF
+    for byte in data:
+        crc ^= byte << 24
+        for _ in range(8):
+            crc = (crc << 1 ^ (0x04C11DB7 if crc & 0x80000000 else 0)) & 0xFFFFFFFF
+    return crc
+
+
+def watermark(stream, size, rounds):
+    slice_at = stream.index(b"\x00\x00\x01\x65") + 3
+    sample = stream[slice_at:slice_at + 32] + stream[size - 32:size]
+    key = b"watermarkkey" + checksum(sample).to_bytes(4, "little")
+    text = b"a mark that nobody sees    "[:26]
+    return encipher(b"ZWMI" + len(text).to_bytes(2, "little") + text, rounds, key)
+
+
 codec, rounds, source, target = sys.argv[1:]
 stream = open(source, "rb").read()
+if codec == "watermark":
+    first = int(open(source + ".txt").readline().split()[0])
+    open(target, "wb").write(watermark(stream, first, int(rounds)))
+    sys.exit()
 code = rb"\x00\x00\x00\x01" if codec == "h264-own" else rb"\x00?\x00\x00\x01"
 parts = re.split(b"(" + code + b")", stream)
 with open(target, "wb") as out:

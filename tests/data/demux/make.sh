@@ -47,8 +47,23 @@ wrap hevc.ts -c:v libx265 -crf 36 -x265-params keyint=8:scenecut=0:bframes=0:inf
 wrap mpeg2.ts -c:v mpeg2video -q:v 12 -g 8 -bf 2 -an
 wrap mpeg4.ts -c:v mpeg4 -q:v 12 -g 8 -an
 
+ffmpeg -v error -y -f lavfi -i "testsrc2=s=176x144:r=25" -frames:v 3 -fflags +bitexact -flags:v +bitexact \
+  -pix_fmt yuvj420p -huffman default -q:v 8 -c:v mjpeg -f mjpeg jpeg.mjpeg
+./capture.py h264.rtp -r 25 -i h264.264 -c copy -payload_type 96
+./capture.py hevc.rtp -r 25 -i hevc.265 -c copy -payload_type 96
+./capture.py mpeg4.rtp -r 25 -i mpeg4.m4v -c copy -payload_type 96
+./capture.py mpeg2.rtp -r 25 -i mpeg2.m2v -c copy -payload_type 32
+./capture.py jpeg.rtp -r 25 -f mjpeg -i jpeg.mjpeg -c copy
+./capture.py tone_al.rtp -f alaw -ar 8000 -ac 1 -i tone.al -c copy
+ffmpeg -v error -y -i tone.aac -c copy -bsf:a aac_adtstoasc tone.m4a
+./capture.py tone_aac.rtp -i tone.m4a -c copy -payload_type 104 -muxdelay 0
+rm tone.m4a
+
 ./encipher.py h264 10 h264.264 h264.aes10
 ./encipher.py h264-own 10 h264.264 h264own.aes10
 ./encipher.py h264 3 h264.264 h264.aes3
 ./encipher.py hevc 10 hevc.265 hevc.aes10
 ./encipher.py hevc 3 hevc.265 hevc.aes3
+# A watermark of "mark" text behind the head "ZWMI" and its length, for the first picture of h264.264.
+./encipher.py watermark 3 h264.264 watermark.aes3
+./encipher.py watermark 10 h264.264 watermark.aes10

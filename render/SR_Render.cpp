@@ -1,0 +1,283 @@
+#include "render/SR_Render.h"
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "render/Target.h"
+#include "render/Yv12Texture.h"
+
+namespace {
+
+const char kPictureVertex[] = R"(
+attribute vec2 corner;  // 0 to 1 from the top left
+uniform vec4 part;      // left, top, width and height
+varying vec2 at;
+void main() {
+  at = part.xy + corner * part.zw;
+  gl_Position = vec4(2.0 * corner.x - 1.0, 1.0 - 2.0 * corner.y, 0.0, 1.0);
+}
+)";
+const char kPictureFragment[] = R"(
+varying vec2 at;
+void main() { gl_FragColor = vec4(picture_color(at), 1.0); }
+)";
+const char kLineVertex[] = R"(
+attribute vec2 corner;  // in pixels from the top left
+uniform vec2 size;
+void main() {
+  vec2 at = (corner + 0.5) / size;
+  gl_Position = vec4(2.0 * at.x - 1.0, 1.0 - 2.0 * at.y, 0.0, 1.0);
+}
+)";
+const char kLineFragment[] = R"(
+precision mediump float;
+uniform vec4 color;
+void main() { gl_FragColor = color; }
+)";
+
+xcb_window_t ToWindow(void* window) {
+  return static_cast<xcb_window_t>(reinterpret_cast<uintptr_t>(window));
+}
+
+// Settings have a lock of their own, so that whoever changes one never waits for a picture that is being drawn: that
+// picture's callback may be waiting for him.
+class Renderer {
+ public:
+  explicit Renderer(const Screen& screen) : screen_(screen) {
+    const EGLint version[] = {EGL_CONTEXT_CLIENT_VERSION, 2, EGL_NONE};
+    context_ = eglCreateContext(screen.Egl(), screen.Config(), EGL_NO_CONTEXT, version);
+  }
+  ~Renderer() {
+    if (context_ == EGL_NO_CONTEXT) return;
+    CloseWindow();
+    if (MakeCurrent()) {
+      texture_.Release();
+      glDeleteProgram(picture_program_);
+      glDeleteProgram(line_program_);
+    }
+    LetGo();
+    eglDestroyContext(screen_.Egl(), context_);
+  }
+  bool Works() const { return context_ != EGL_NO_CONTEXT; }
+
+  void SetCallback(SR_DrawCallback function, void* user) {
+    std::lock_guard lock(settings_mutex_);
+    callback_ = function;
+    callback_user_ = user;
+  }
+  void SetSyncPeriod(int period) {
+    std::lock_guard lock(settings_mutex_);
+    sync_period_ = std::max(period, 0);
+  }
+
+  void CloseWindow() {
+    std::lock_guard lock(drawing_mutex_);
+    if (target_ && MakeCurrent()) target_.reset();
+    LetGo();
+  }
+
+  bool Take(const uint8_t* picture, Size size) {
+    std::lock_guard lock(drawing_mutex_);
+    if (!MakeCurrent()) return false;
+    texture_.Upload(picture, size);
+    const bool taken = glGetError() == GL_NO_ERROR;
+    LetGo();
+    return taken;
+  }
+
+  void SetPart(const tagSRRectF& part) {
+    std::lock_guard lock(drawing_mutex_);
+    part_ = part;
+  }
+
+  bool Display(xcb_window_t window) {
+    std::lock_guard lock(drawing_mutex_);
+    const Size picture = texture_.GetSize();
+    if (!picture.width) return false;
+    if (!screen_.HasWindows()) window = 0;
+    if (!target_ || target_->Window() != window) {
+      if (target_ && MakeCurrent()) target_.reset();
+      target_ = std::make_unique<Target>(screen_, window);
+    }
+    auto share = [](uint32_t side, float from, float to) {
+      return std::max(static_cast<uint32_t>(static_cast<float>(side) * (to - from) + 0.5f), 1u);
+    };
+    const Size shown{share(picture.width, part_.left, part_.right), share(picture.height, part_.top, part_.bottom)};
+    const bool drawn = target_->Begin(context_, shown) && Draw();
+    LetGo();
+    return drawn;
+  }
+
+  bool DrawLines(const tagSRPointF* const* points, int count, const tagSRColor& color, int width) {
+    if (!drawing_) return false;
+    if (!line_program_) line_program_ = MakeProgram(kLineVertex, kLineFragment);
+    const Size size = target_->GetSize();
+    glUseProgram(line_program_);
+    glUniform2f(glGetUniformLocation(line_program_, "size"), static_cast<float>(size.width),
+                static_cast<float>(size.height));
+    glUniform4f(glGetUniformLocation(line_program_, "color"), color.red, color.green, color.blue, color.alpha);
+    glLineWidth(static_cast<float>(width));
+    glEnableVertexAttribArray(0);
+    for (int i = 1; i < count; ++i) {
+      const tagSRPointF segment[] = {*points[i - 1], *points[i]};
+      glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, segment);
+      glDrawArrays(GL_LINES, 0, 2);
+    }
+    return true;
+  }
+
+  bool ReadPixels(uint8_t* pixels, uint32_t capacity, Size& size) {
+    std::lock_guard lock(drawing_mutex_);
+    if (!target_) return false;
+    size = target_->GetSize();
+    const size_t row = size_t{size.width} * 4;
+    if (capacity < row * size.height || !target_->Begin(context_, size)) return false;
+    glReadPixels(0, 0, static_cast<GLsizei>(size.width), static_cast<GLsizei>(size.height), GL_RGBA, GL_UNSIGNED_BYTE,
+                 pixels);
+    LetGo();
+    for (uint32_t top = 0, bottom = size.height; top + 1 < bottom; ++top) {
+      --bottom;
+      std::swap_ranges(pixels + top * row, pixels + (top + 1) * row, pixels + bottom * row);
+    }
+    return true;
+  }
+
+ private:
+  bool MakeCurrent() { return eglMakeCurrent(screen_.Egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, context_); }
+  // The next call may come on another thread.
+  void LetGo() { eglMakeCurrent(screen_.Egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT); }
+
+  bool Draw() {
+    if (!picture_program_) {
+      picture_program_ = MakeProgram(kPictureVertex, (std::string(kYv12Shader) + kPictureFragment).c_str());
+    }
+    glUseProgram(picture_program_);
+    texture_.Use(picture_program_);
+    glUniform4f(glGetUniformLocation(picture_program_, "part"), part_.left, part_.top, part_.right - part_.left,
+                part_.bottom - part_.top);
+    constexpr float kCorners[] = {0, 0, 1, 0, 0, 1, 1, 1};
+    glEnableVertexAttribArray(0);
+    glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, kCorners);
+    glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+
+    SR_DrawCallback callback;
+    void* user;
+    int sync_period;
+    {
+      std::lock_guard lock(settings_mutex_);
+      callback = callback_;
+      user = callback_user_;
+      sync_period = sync_period_;
+    }
+    drawing_ = true;
+    if (callback) callback(user, 0, 0, nullptr, 0, 0);
+    drawing_ = false;
+    return target_->Present(sync_period);
+  }
+
+  const Screen& screen_;
+  EGLContext context_ = EGL_NO_CONTEXT;
+
+  std::mutex settings_mutex_;
+  SR_DrawCallback callback_ = nullptr;
+  void* callback_user_ = nullptr;
+  int sync_period_ = 0;
+
+  std::mutex drawing_mutex_;
+  std::unique_ptr<Target> target_;
+  Yv12Texture texture_;
+  GLuint picture_program_ = 0;
+  GLuint line_program_ = 0;
+  tagSRRectF part_{0, 1, 0, 1};
+  bool drawing_ = false;  // on this thread, since only the callback may ask
+};
+
+Renderer* At(void* handle, uint32_t port = 0) {
+  return port == 0 ? static_cast<Renderer*>(handle) : nullptr;
+}
+
+}  // namespace
+
+void* SR_CreateHandle() {
+  const Screen* screen = Screen::Get();
+  if (!screen) return nullptr;
+  auto renderer = std::make_unique<Renderer>(*screen);
+  return renderer->Works() ? renderer.release() : nullptr;
+}
+
+int SR_DestroyHandle(void* handle) {
+  delete At(handle);
+  return handle != nullptr;
+}
+
+int SR_Init(void* handle, int, int, int) {
+  return handle != nullptr;
+}
+int SR_SetConfig(void* handle, int, void*) {
+  return handle != nullptr;
+}
+// SR_Display binds the window that it is given.
+int SR_AddSubPort(void* handle, void*, uint32_t port, int) {
+  return At(handle, port) != nullptr;
+}
+
+int SR_DelSubPort(void* handle, uint32_t port) {
+  Renderer* renderer = At(handle, port);
+  if (renderer) renderer->CloseWindow();
+  return renderer != nullptr;
+}
+
+int SR_SetCallBack(void* handle, uint32_t port, int, SR_DrawCallback function, void* user) {
+  Renderer* renderer = At(handle, port);
+  if (renderer) renderer->SetCallback(function, user);
+  return renderer != nullptr;
+}
+
+int SR_SetVerticalSyncPeriod(void* handle, uint32_t port, int period) {
+  Renderer* renderer = At(handle, port);
+  if (renderer) renderer->SetSyncPeriod(period);
+  return renderer != nullptr;
+}
+
+int SR_UpdateFrameData(void* handle, const uint8_t* picture, uint32_t width, uint32_t height, void*) {
+  Renderer* renderer = At(handle);
+  return renderer && picture && width > 1 && height > 1 && renderer->Take(picture, {width, height});
+}
+
+int SR_SetDisplayRect(void* handle, uint32_t port, const tagSRRectF* part, void*) {
+  Renderer* renderer = At(handle, port);
+  if (!renderer || !part) return 0;
+  renderer->SetPart(*part);
+  return 1;
+}
+
+int SR_Display(void* handle, uint32_t port, void* window) {
+  Renderer* renderer = At(handle, port);
+  return renderer && renderer->Display(ToWindow(window));
+}
+
+int SR_DrawLines(void* handle, const tagSRPointF* const* points, int count, uint32_t port, const tagSRColor* color,
+                 int width) {
+  Renderer* renderer = At(handle, port);
+  return renderer && points && color && renderer->DrawLines(points, count, *color, width);
+}
+
+int SR_GetWindowSize(void* window, uint32_t* width, uint32_t* height) {
+  const Screen* screen = Screen::Get();
+  Size size;
+  if (!screen || !screen->HasWindows() || !width || !height || !screen->GetSize(ToWindow(window), size)) return 0;
+  *width = size.width;
+  *height = size.height;
+  return 1;
+}
+
+int SR_ReadPixels(void* handle, uint8_t* pixels, uint32_t capacity, uint32_t* width, uint32_t* height) {
+  Renderer* renderer = At(handle);
+  Size size;
+  if (!renderer || !pixels || !width || !height || !renderer->ReadPixels(pixels, capacity, size)) return 0;
+  *width = size.width;
+  *height = size.height;
+  return 1;
+}

@@ -1,0 +1,119 @@
+#include "render/Screen.h"
+
+#include <cstdlib>
+#include <memory>
+
+namespace {
+
+struct Free {
+  void operator()(void* memory) const { std::free(memory); }
+};
+template <typename T>
+std::unique_ptr<T, Free> Own(T* reply) {
+  return std::unique_ptr<T, Free>(reply);
+}
+
+EGLDisplay GetDisplay(EGLenum platform, void* native) {
+  auto get = reinterpret_cast<PFNEGLGETPLATFORMDISPLAYEXTPROC>(eglGetProcAddress("eglGetPlatformDisplayEXT"));
+  EGLDisplay display = get ? get(platform, native, nullptr) : EGL_NO_DISPLAY;
+  return display != EGL_NO_DISPLAY && eglInitialize(display, nullptr, nullptr) ? display : EGL_NO_DISPLAY;
+}
+
+}  // namespace
+
+Screen* Screen::Get() {
+  // Never closed: players may draw until the process ends.
+  static Screen* const screen = [] {
+    auto opened = std::make_unique<Screen>();
+    return opened->Open() ? opened.release() : nullptr;
+  }();
+  return screen;
+}
+
+bool Screen::Open() {
+  if (OpenConnection()) return true;
+  if (connection_) xcb_disconnect(connection_);
+  connection_ = nullptr;
+  egl_ = GetDisplay(EGL_PLATFORM_SURFACELESS_MESA, nullptr);
+  return egl_ != EGL_NO_DISPLAY && ChooseConfig(EGL_PBUFFER_BIT) && eglBindAPI(EGL_OPENGL_ES_API);
+}
+
+bool Screen::OpenConnection() {
+  int number = 0;
+  connection_ = xcb_connect(nullptr, &number);
+  if (xcb_connection_has_error(connection_)) return false;
+  xcb_screen_iterator_t screen = xcb_setup_roots_iterator(xcb_get_setup(connection_));
+  for (; number > 0 && screen.rem > 1; --number) xcb_screen_next(&screen);
+  root_ = screen.data->root;
+  egl_ = GetDisplay(EGL_PLATFORM_XCB_EXT, connection_);
+  EGLint visual = 0;
+  if (egl_ == EGL_NO_DISPLAY || !ChooseConfig(EGL_WINDOW_BIT) || !eglBindAPI(EGL_OPENGL_ES_API) ||
+      !eglGetConfigAttrib(egl_, config_, EGL_NATIVE_VISUAL_ID, &visual)) {
+    return false;
+  }
+  visual_ = static_cast<xcb_visualid_t>(visual);
+  for (auto depth = xcb_screen_allowed_depths_iterator(screen.data); depth.rem; xcb_depth_next(&depth)) {
+    for (auto found = xcb_depth_visuals_iterator(depth.data); found.rem; xcb_visualtype_next(&found)) {
+      if (found.data->visual_id == visual_) depth_ = depth.data->depth;
+    }
+  }
+  colors_ = xcb_generate_id(connection_);
+  xcb_create_colormap(connection_, XCB_COLORMAP_ALLOC_NONE, colors_, root_, visual_);
+  return depth_ != 0;
+}
+
+bool Screen::ChooseConfig(EGLint surface) {
+  const EGLint wanted[] = {EGL_SURFACE_TYPE,
+                           surface,
+                           EGL_RENDERABLE_TYPE,
+                           EGL_OPENGL_ES2_BIT,
+                           EGL_RED_SIZE,
+                           8,
+                           EGL_GREEN_SIZE,
+                           8,
+                           EGL_BLUE_SIZE,
+                           8,
+                           EGL_NONE};
+  EGLConfig configs[64];
+  EGLint count = 0;
+  if (!eglChooseConfig(egl_, wanted, configs, 64, &count) || count == 0) return false;
+  config_ = configs[0];
+  // A window with an alpha channel would let the desktop shine through.
+  for (EGLint i = count; i-- > 0;) {
+    EGLint alpha = 0;
+    if (eglGetConfigAttrib(egl_, configs[i], EGL_ALPHA_SIZE, &alpha) && alpha == 0) config_ = configs[i];
+  }
+  return true;
+}
+
+xcb_window_t Screen::MakeChild(xcb_window_t parent, Size size) const {
+  const xcb_window_t child = xcb_generate_id(connection_);
+  const uint32_t border_and_colors[] = {0, colors_};
+  auto made = xcb_create_window_checked(connection_, depth_, child, parent, 0, 0, static_cast<uint16_t>(size.width),
+                                        static_cast<uint16_t>(size.height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, visual_,
+                                        XCB_CW_BORDER_PIXEL | XCB_CW_COLORMAP, border_and_colors);
+  if (Own(xcb_request_check(connection_, made))) return 0;
+  xcb_map_window(connection_, child);
+  return child;
+}
+
+void Screen::Resize(xcb_window_t child, Size size) const {
+  const uint32_t values[] = {size.width, size.height};
+  xcb_configure_window(connection_, child, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, values);
+}
+
+void Screen::Destroy(xcb_window_t child) const {
+  xcb_destroy_window(connection_, child);
+  xcb_flush(connection_);
+}
+
+bool Screen::GetSize(xcb_window_t window, Size& size) const {
+  auto geometry = Own(xcb_get_geometry_reply(connection_, xcb_get_geometry(connection_, window), nullptr));
+  if (!geometry) return false;
+  size = {geometry->width, geometry->height};
+  return true;
+}
+
+void Screen::DropEvents() const {
+  while (Own(xcb_poll_for_event(connection_))) continue;
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
+#include <xcb/xcb.h>
+
+#include <cstdint>
+
+struct Size {
+  uint32_t width = 0;
+  uint32_t height = 0;
+  bool operator==(const Size&) const = default;
+};
+
+// The process's one connection to the X server and to the graphics driver; a connection for each player would run
+// out of X clients. XCB rather than Xlib, whose error handler ends the process when the application has destroyed a
+// window. Without a server it draws off screen.
+class Screen {
+ public:
+  // Null when there is no OpenGL ES.
+  static Screen* Get();
+
+  EGLDisplay Egl() const { return egl_; }
+  EGLConfig Config() const { return config_; }
+  bool HasWindows() const { return connection_ != nullptr; }
+
+  // A window of ours that fills the application's; 0 when that is gone.
+  xcb_window_t MakeChild(xcb_window_t parent, Size size) const;
+  void Resize(xcb_window_t child, Size size) const;
+  void Destroy(xcb_window_t child) const;
+  bool GetSize(xcb_window_t window, Size& size) const;
+  // Throws away what the server had to say, errors of windows that are gone above all.
+  void DropEvents() const;
+
+ private:
+  bool Open();
+  bool OpenConnection();
+  bool ChooseConfig(EGLint surface);
+
+  xcb_connection_t* connection_ = nullptr;
+  xcb_window_t root_ = 0;
+  xcb_colormap_t colors_ = 0;
+  xcb_visualid_t visual_ = 0;
+  uint8_t depth_ = 0;
+  EGLDisplay egl_ = EGL_NO_DISPLAY;
+  EGLConfig config_ = nullptr;
+};

@@ -1,0 +1,187 @@
+#include "src/WorkModule/Decoder/ZRADecoder.h"
+
+#include <cstring>
+
+#include "common/CallbackMark.h"
+#include "common/DecodeCallbackMutex.h"
+
+namespace {
+
+bool IsPcm(uint32_t codec) {
+  return codec == kCodecPcm || codec == kCodecPcm7001;
+}
+
+// Their packets hold several frames.
+bool IsPacked(uint32_t codec) {
+  return codec == kCodecAac || codec == kCodecMpegAudio;
+}
+
+// The codec by the numbers of the decoder manager, 0: none.
+uint32_t DecoderOf(uint32_t codec) {
+  switch (codec) {
+    case kCodecG722_1011:
+    case kCodecG722_1012:
+    case kCodecG722_1013:
+    case kCodecG7221:
+      return kAdecG722;
+    case kCodecMpegAudio:
+      return kAdecMpegAudio;
+    case kCodecAac:
+      return kAdecAac;
+    case kCodecG711U:
+      return kAdecG711U;
+    case kCodecG711A:
+      return kAdecG711A;
+    case kCodecG726:
+    case kCodecG726_7261:
+      return kAdecG726;
+    case kCodecG726_7262:
+      return kAdecG726_16;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+void CZRADecoder::Close() {
+  if (decoder_) ZR_ADEC_DestroyHandle(decoder_);
+  decoder_ = nullptr;
+  initialised_ = false;
+  pin_connected_ = false;
+  decode_type_ = kInitialType;
+  time_per_frame_ = 0;
+  sound_ = {};
+  wave_ = {};
+  CMPLock lock(callback_mutex_);
+  decode_callback_ = nullptr;
+}
+
+uint32_t CZRADecoder::ResetModual() {
+  Close();
+  return MP_OK;
+}
+
+uint32_t CZRADecoder::SetDecodeType(uint32_t word) {
+  decode_type_ = word;
+  return MP_OK;
+}
+
+uint32_t CZRADecoder::RegisterDecodeCB(MP_DecodeCB function, void* user) {
+  CMPLock lock(callback_mutex_);
+  decode_callback_ = function;
+  decode_user_ = user;
+  return MP_OK;
+}
+
+uint32_t CZRADecoder::GetTimePerFrame(uint32_t* ms) {
+  if (!ms) return MP_E_PARAMETER;
+  *ms = time_per_frame_;
+  return MP_OK;
+}
+
+uint32_t CZRADecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
+  if (!data || length == 0 || !info) return OutputData();
+  const AUDIO_DEC_PARA record = *static_cast<const AUDIO_DEC_PARA*>(info);
+  if (!initialised_) {
+    if (const uint32_t result = InitDecoder(record.bit_rate); result != MP_OK) return result;
+    initialised_ = true;
+  }
+  if ((decode_type_ & kDecodeSound) == 0) return MP_OK;
+  if (const uint32_t result = ADecodeFrame(data, length); result != MP_OK) return result;
+  if (!pin_connected_ && owner_) {
+    const _PIN_PROP_ property = {kPinAudio};
+    owner_->ConnectPin(static_cast<int>(channel_), &property);
+    pin_connected_ = true;
+  }
+  wave_ = DescribeSound(record);
+  time_per_frame_ =
+      wave_.bytes_per_second == 0 ? 40 : static_cast<uint32_t>(uint64_t{sound_.length} * 1000 / wave_.bytes_per_second);
+  DoDecodeCallback(record);
+  return decode_type_ & kNotRendered ? uint32_t{MP_OK} : OutputData();
+}
+
+uint32_t CZRADecoder::InitDecoder(uint32_t bit_rate) {
+  if (IsPcm(codec_)) return MP_OK;
+  const uint32_t decoder = DecoderOf(codec_);
+  if (decoder == 0) return MP_E_PARAMETER;
+  const uint32_t made = ZR_ADEC_CreateHandle(decoder, &decoder_);
+  if (made == kAdecNotSupported) return MP_E_NOT_SUPPORTED;
+  if (made != kAdecOk) return MP_E_NO_MEMORY;
+  if (ZR_ADEC_InitDecoder(decoder_, static_cast<int32_t>(bit_rate)) == kAdecOk) return MP_OK;
+  ZR_ADEC_DestroyHandle(decoder_);
+  decoder_ = nullptr;
+  return MP_E_NO_MEMORY;
+}
+
+uint32_t CZRADecoder::ADecodeFrame(const uint8_t* data, uint32_t length) {
+  constexpr uint32_t kLongestFrame = 4096;
+  if (length > kLongestFrame && !IsPacked(codec_)) return MP_E_DECODE;
+  sound_ = {};
+  if (IsPcm(codec_)) {
+    if (!copy_.Reserve(length)) return MP_E_DECODE;
+    std::memcpy(copy_.Data(), data, length);
+    sound_.pcm = copy_.Data();
+    sound_.length = length;
+    return MP_OK;
+  }
+  const _ZR_ADEC_DECODE_INPUT_INFO_STR_ in = {data, length};
+  _ZR_ADEC_DECODE_OUTPUT_INFO_STR_ out = {};
+  if (ZR_ADEC_DecodeOneFrame(decoder_, &in, &out) != kAdecOk) return MP_E_DECODE;
+  sound_ = {out.pcm, out.length, out.sample_rate, out.channels};
+  return MP_OK;
+}
+
+// What the codec doesn't tell comes from the stream, or from what the codec is always used with.
+_WAVE_INFO_TAG CZRADecoder::DescribeSound(const AUDIO_DEC_PARA& record) const {
+  uint32_t rate = sound_.sample_rate;
+  uint32_t bits = 16;
+  uint32_t channels = 1;
+  if (IsPcm(codec_)) {
+    rate = record.sample_rate;
+    bits = record.bits_per_sample;
+    if (record.channels == 2) channels = 2;
+  } else if (IsPacked(codec_)) {
+    if (sound_.channels != 0) channels = sound_.channels;
+    if (rate == 0) rate = record.sample_rate;
+  } else if (DecoderOf(codec_) == kAdecG722) {
+    rate = 16000;
+  } else {
+    rate = record.sample_rate != 0 ? record.sample_rate : 8000;
+  }
+  _WAVE_INFO_TAG wave = {};
+  wave.format_tag = 1;
+  wave.channels = static_cast<uint16_t>(channels);
+  wave.samples_per_second = rate;
+  wave.block_align = static_cast<uint16_t>(bits * channels / 8);
+  wave.bytes_per_second = wave.block_align * rate;
+  wave.bits_per_sample = static_cast<uint16_t>(bits);
+  wave.length = sound_.length;
+  wave.time_stamp = record.time_stamp;
+  return wave;
+}
+
+void CZRADecoder::DoDecodeCallback(const AUDIO_DEC_PARA& record) {
+  constexpr uint32_t kSamples = 101;
+  CMPLock lock(callback_mutex_);
+  if (!decode_callback_) return;
+  _MP_FRAME_INFO_ frame = {};
+  frame.type = kSamples;
+  frame.data_length = sound_.length;
+  frame.frame_number = 0xFFFFFFFF;
+  frame.time_stamp = record.time_stamp;
+  frame.time_per_frame = record.frame_interval;
+  frame.width = wave_.channels;
+  frame.height = wave_.samples_per_second;
+  frame.bits_per_sample = wave_.bits_per_sample;
+  frame.data = sound_.pcm;
+  DecodeCallbackLock port(port_);
+  CallbackMark mark(CallbackKind::kDecode);
+  decode_callback_(owner_ ? owner_->GetPlayHandle() : nullptr, &frame, decode_user_, static_cast<int>(channel_));
+}
+
+uint32_t CZRADecoder::OutputData() {
+  if (!owner_ || !sound_.pcm) return MP_OK;
+  const uint32_t result = owner_->DoOutput(static_cast<int>(channel_), sound_.pcm, sound_.length, &wave_);
+  return result == MP_E_NO_ROOM ? uint32_t{MP_E_SOUND_PENDING} : result;
+}

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <atomic>
+
+#include "ZR_ADecode/ADecoder.h"
+#include "ZR_CrossPlatformLib/ZR_Thread.h"
+#include "common/Stages.h"
+#include "src/WorkModule/Decoder/GrowingBuffer.h"
+
+// Decodes the sound of a channel within DecodeFrame and hands it to the renderer.
+class CZRADecoder final : public IDecoder {
+ public:
+  CZRADecoder(IDecoderStage* owner, uint32_t channel, uint32_t codec, int port)
+      : owner_(owner), channel_(channel), codec_(codec), port_(port) {}
+  ~CZRADecoder() override { Close(); }
+
+  uint32_t DecodeFrame(uint8_t* data, uint32_t length, void* record) override;
+  uint32_t SetDecodeType(uint32_t word) override;
+  uint32_t RegisterDecodeCB(MP_DecodeCB function, void* user) override;
+  uint32_t ResetDecode() override { return MP_OK; }
+  uint32_t ResetModual() override;
+  uint32_t GetTimePerFrame(uint32_t* ms) override;
+
+  uint32_t DecodeFrame(_MP_DATA_*, _MP_DATA_*) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t SendOut() override { return MP_E_NOT_SUPPORTED; }
+  uint32_t DecodeInputFrame(_MP_DATA_*) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t DecodeOutputFrame(_MP_DATA_*) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t SetAimFrameTime(uint32_t, uint32_t, uint32_t) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t SetDecodeEngine(uint32_t) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t ReturnSurface(void*) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t ReturnSurfaceFlag(uint32_t) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t SetPlaySpeed(int) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t SetDecodeWindow(void*) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t StopFlag(int) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t GetDataInDecode(int*) override { return MP_E_NOT_SUPPORTED; }
+  uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB, void*) override { return MP_E_NOT_SUPPORTED; }
+  void SetNeedIFrame(int) override {}
+  void SetEyeDecodePc(IDecoder*) override {}
+
+ private:
+  enum DecodeType : uint32_t { kDecodeSound = 0x2, kNotRendered = 0x80 };
+  static constexpr uint32_t kInitialType = 0x4;
+
+  struct Sound {
+    uint8_t* pcm = nullptr;
+    uint32_t length = 0;
+    uint32_t sample_rate = 0;  // 0 where the codec doesn't tell
+    uint32_t channels = 1;
+  };
+
+  void Close();
+  uint32_t InitDecoder(uint32_t bit_rate);
+  uint32_t ADecodeFrame(const uint8_t* data, uint32_t length);
+  _WAVE_INFO_TAG DescribeSound(const AUDIO_DEC_PARA& record) const;
+  void DoDecodeCallback(const AUDIO_DEC_PARA& record);
+  uint32_t OutputData();
+
+  IDecoderStage* const owner_;
+  const uint32_t channel_;
+  const uint32_t codec_;
+  const int port_;
+
+  std::atomic<uint32_t> decode_type_ = kInitialType;
+  std::atomic<uint32_t> time_per_frame_ = 0;
+  bool initialised_ = false;
+  bool pin_connected_ = false;
+  void* decoder_ = nullptr;
+  GrowingBuffer copy_;  // of sound that needs no decoding
+  Sound sound_;         // of the last frame
+  _WAVE_INFO_TAG wave_ = {};
+
+  CMPMutex callback_mutex_;
+  MP_DecodeCB decode_callback_ = nullptr;
+  void* decode_user_ = nullptr;
+};

@@ -1,0 +1,139 @@
+#include <cstdio>
+#include <cstring>
+
+#include "common/CallbackMark.h"
+#include "common/DecodeCallbackMutex.h"
+#include "src/WorkModule/Decoder/FrameChoice.h"
+#include "src/WorkModule/Decoder/ZRVDecoder.h"
+
+// Pictures on their way to the renderer and the application.
+
+void CZRVDecoder::DecodeCallBack(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* info, void* user) {
+  if (user && info) static_cast<CZRVDecoder*>(user)->WriteFrame(output, *info);
+}
+
+// On a thread of the codec, in the order of the stream.
+void CZRVDecoder::WriteFrame(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_& info) {
+  const bool failed = output == kVdecStreamError || output == kVdecDamaged;
+  if (failed) std::puts("error happened. ");
+  if (broken_) return;
+  if (failed) {
+    broken_ = true;
+    need_key_ = true;
+    reinitialise_ = true;
+    if (!pulled_) {
+      CMPLock lock(output_mutex_);
+      ring_.Drop();
+    }
+    Wake();
+    return;
+  }
+  PictureSlot* slot = ring_.Completing();
+  if (!slot) return;
+  CompleteSlot(slot, output == kVdecPicture ? 1 : 0, info);
+  // With pictures to put in order the thread that brings the frames hands them on: it may wait for the renderer.
+  if (!pulled_ && !(reorder_ && threads_ > 1)) OutputData();
+  Wake();
+}
+
+void CZRVDecoder::CompleteSlot(PictureSlot* slot, uint32_t pictures, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_& info) {
+  RENDER_PARA& description = slot->description;
+  if (info.width > 0) description.width = info.width;
+  if (info.height > 0) description.height = info.height;
+  if (info.size_changed) {
+    slot->length = static_cast<uint32_t>(uint64_t{description.width} * description.height * 3 / 2);
+  }
+  CheckWaterMark(slot, info.watermark, info.watermark_length);
+  slot->pictures = pictures;
+  ring_.Complete();
+}
+
+void CZRVDecoder::CheckWaterMark(PictureSlot* slot, const uint8_t* payload, uint32_t length) {
+  slot->watermark_length = 0;
+  if (!payload || length == 0 || !slot->watermark.Reserve(length)) return;
+  std::memcpy(slot->watermark.Data(), payload, length);
+  slot->watermark_length = length;
+}
+
+uint32_t CZRVDecoder::OutputData() {
+  CMPLock lock(output_mutex_);
+  while (PictureSlot* slot = ring_.Oldest()) {
+    if (const uint32_t result = OutputSlot(slot); result != MP_OK) return result;
+    ring_.Release();
+  }
+  return MP_OK;
+}
+
+uint32_t CZRVDecoder::OutputSlot(PictureSlot* slot) {
+  const uint32_t skipped = slot->pictures >= 3 ? b_skip_.load() : 0;
+  const bool within = codec_ == kCodecH264 && engine_ == kSoftware && threads_ == 1;
+  for (; slot->next + skipped < slot->pictures; ++slot->next) {
+    RENDER_PARA description = Describe(*slot, slot->next);
+    if (IsPastAim(description.time_stamp)) return MP_OK;
+    if (codec_ == kCodecH264 && IsReordering()) {
+      slot->description = description;
+      Reorder(slot);
+      continue;
+    }
+    if (codec_ == kCodecH264) FlushReordered();
+    uint8_t* data = slot->surface ? slot->surface : slot->picture.Data() + size_t{slot->next} * slot->length;
+    uint32_t result = Render(data, slot->length, &description);
+    while (result == MP_E_NO_ROOM) {
+      if (!within) return MP_E_VIDEO_PENDING;
+      if (Interrupted()) return MP_OK;
+      Pause(2);
+      result = Render(data, slot->length, &description);
+    }
+    DoDecodeCallback(data, slot->length, description, slot->frame_interval);
+  }
+  return MP_OK;
+}
+
+// The pictures of a frame with several follow each other by one frame interval.
+RENDER_PARA CZRVDecoder::Describe(const PictureSlot& slot, uint32_t index) const {
+  RENDER_PARA description = slot.description;
+  const bool smart_reference = smart_ && description.smart_frame_type == kSmartReferenceP;
+  description.type = slot.surface ? kRenderSurface : kRenderYv12;
+  description.key_frame = slot.frame_type == kFrameI || smart_reference;
+  description.b_picture_count = slot.b_picture_count;
+  description.frame_number += index;
+  description.container_frame_number += index;
+  description.time_stamp += index * slot.frame_interval;
+  if (index > 0) MakeGlobalTime(int64_t{index} * MsPerFrame(description.frame_rate), &description.time);
+  const bool marked = attach_watermark_ && slot.watermark_length > 0;
+  description.watermark = marked ? slot.watermark.Data() : nullptr;
+  description.watermark_length = marked ? slot.watermark_length : 0;
+  description.watermark_present = marked;
+  return description;
+}
+
+bool CZRVDecoder::IsPastAim(uint32_t time_stamp) const {
+  const AimMode aim = aim_mode_;
+  return (aim == kDropBefore && time_stamp < aim_time_) || (aim == kDropBehind && time_stamp > aim_time_);
+}
+
+uint32_t CZRVDecoder::Render(uint8_t* data, uint32_t length, RENDER_PARA* description) {
+  return owner_ ? owner_->DoOutput(static_cast<int>(channel_), data, length, description) : uint32_t{MP_OK};
+}
+
+void CZRVDecoder::DoDecodeCallback(uint8_t* data, uint32_t length, const RENDER_PARA& description,
+                                   uint32_t frame_interval) {
+  if (description.type != kRenderYv12) return;
+  CMPLock lock(callback_mutex_);
+  if (!decode_callback_) return;
+  _MP_FRAME_INFO_ frame = {};
+  frame.type = kRenderYv12;
+  frame.data_length = length;
+  frame.frame_number = description.frame_number;
+  frame.absolute_frame_number = description.container_frame_number;
+  frame.time_stamp = description.time_stamp;
+  frame.absolute_time_stamp = description.absolute_time_stamp;
+  frame.time_per_frame = frame_interval;
+  frame.width = description.width;
+  frame.height = description.height;
+  frame.data = data;
+  frame.system_time = description.time;
+  DecodeCallbackLock port(port_);
+  CallbackMark mark(CallbackKind::kDecode);
+  decode_callback_(owner_ ? owner_->GetPlayHandle() : nullptr, &frame, decode_user_, static_cast<int>(channel_));
+}

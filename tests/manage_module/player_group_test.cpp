@@ -1,0 +1,134 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <optional>
+#include <random>
+
+#include "common/MediaTypes.h"
+#include "src/ManageModule/CalendarTime.h"
+#include "src/ManageModule/MPManager.h"
+#include "tests/manage_module/ToyPipeline.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::sys_days;
+using std::chrono::sys_time;
+
+_MP_SYSTEM_TIME_ Calendar(sys_time<milliseconds> time) {
+  const auto day = std::chrono::floor<std::chrono::days>(time);
+  const std::chrono::year_month_day date(day);
+  const std::chrono::hh_mm_ss clock(time - day);
+  _MP_SYSTEM_TIME_ is = {};
+  is.year = static_cast<uint16_t>(static_cast<int>(date.year()));
+  is.month = static_cast<uint16_t>(static_cast<unsigned>(date.month()));
+  is.day = static_cast<uint16_t>(static_cast<unsigned>(date.day()));
+  is.hour = static_cast<uint16_t>(clock.hours().count());
+  is.minute = static_cast<uint16_t>(clock.minutes().count());
+  is.second = static_cast<uint16_t>(clock.seconds().count());
+  is.millisecond = static_cast<uint16_t>(clock.subseconds().count());
+  return is;
+}
+
+TEST(CalendarTime, AgreesWithTheStandardCalendar) {
+  const sys_days first = std::chrono::year(2000) / 1 / 1;
+  std::mt19937 random(1);
+  const auto any = [&](int64_t from, int64_t to) { return std::uniform_int_distribution<int64_t>(from, to)(random); };
+  constexpr int64_t kCentury = 36525LL * 24 * 3600 * 1000;
+  for (int i = 0; i < 20000; ++i) {
+    const sys_time<milliseconds> start = first + milliseconds(any(0, kCentury));
+    // Years apart, or around the next midnight.
+    const int64_t ms = i % 2 ? any(1000, UINT32_MAX) : any(1000, 100000000);
+    EXPECT_EQ(MillisecondsBetween(Calendar(start), Calendar(start + milliseconds(ms))), ms);
+    EXPECT_EQ(MillisecondsBetween(Calendar(start + milliseconds(ms)), Calendar(start)), 0u);
+  }
+  EXPECT_EQ(DayInYear(2024, 12, 31), 366);
+  EXPECT_EQ(DayInYear(1900, 2, 29), 0);
+  EXPECT_EQ(DayInYear(2024, 13, 1), 0);
+}
+
+TEST(CalendarTime, TellsWhatToDoWithTheNextFrame) {
+  const sys_days day = std::chrono::year(2023) / 12 / 31;
+  const sys_time<milliseconds> reference = day + milliseconds(86399000);
+  struct Case {
+    int64_t ms;  // from the reference to the frame
+    int64_t elapsed;
+    float speed;
+    bool reverse;
+    bool more_waiting;
+    FrameDue due;
+  };
+  for (const Case& is : {
+           Case{2000, 1990, 1, false, false, FrameDue::kNow},
+           Case{2000, 1000, 1, false, false, FrameDue::kWait},
+           Case{2000, 1000, 2, false, false, FrameDue::kNow},
+           Case{2000, 3990, 0.5, false, false, FrameDue::kNow},
+           Case{2000, 2100, 1, false, true, FrameDue::kRebase},
+           Case{8000, 2100, 4, false, true, FrameDue::kDrop},
+           Case{8000, 2100, 4, false, false, FrameDue::kRebase},
+           Case{31000, 500, 1, false, false, FrameDue::kFar},
+           Case{-500, 0, 1, false, false, FrameDue::kRebase},
+           Case{-1000, 1000, 1, true, false, FrameDue::kNow},
+           Case{500, 0, 1, true, false, FrameDue::kRebase},
+       }) {
+    EXPECT_EQ(CompareSystemTime(Calendar(reference), is.elapsed, Calendar(reference + milliseconds(is.ms)), is.speed,
+                                is.reverse, is.more_waiting),
+              is.due)
+        << is.ms << ' ' << is.elapsed;
+  }
+}
+
+TEST(PlayerGroup, ShowsPicturesOfTheSameMomentTogether) {
+  Toy toy({.frames = 25});
+  CMPManager players[2] = {{nullptr, 0}, {nullptr, 1}};
+  std::mutex mutex;
+  std::map<uint32_t, std::vector<int64_t>> times;  // by frame
+  toy.on_display = [&](const Shown& shown) {
+    std::lock_guard lock(mutex);
+    times[shown.number].push_back(shown.at);
+  };
+  for (CMPManager& player : players) {
+    ASSERT_EQ(player.Init(), MP_OK);
+    ASSERT_EQ(player.OpenFile("toy"), MP_OK);
+    player.SetVideoWindow(nullptr, 0, 0);
+    ASSERT_EQ(player.SetSyncGroup(0), MP_OK);
+    ASSERT_EQ(player.Play(), MP_OK);
+    // The second one starts late.
+    Toy::Until([] { return false; }, 70);
+  }
+  ASSERT_TRUE(Toy::Until([&] { return toy.ShownCount() >= 50; }));
+  std::lock_guard lock(mutex);
+  std::vector<int64_t> apart;
+  for (const auto& [frame, at] : times) {
+    if (frame > 5 && at.size() == 2) apart.push_back(std::abs(at[0] - at[1]));
+  }
+  ASSERT_GT(apart.size(), 10u);
+  std::sort(apart.begin(), apart.end());
+  EXPECT_LT(apart[apart.size() / 2], 20);
+}
+
+TEST(PlayerGroup, HoldsSixteenPlayersThatComeAndGo) {
+  Toy toy({});
+  std::optional<CMPManager> players[17];
+  int port = 0;
+  for (auto& player : players) {
+    player.emplace(nullptr, port);  // direct players may share a port
+    player->Init();
+    EXPECT_EQ(player->SetSyncGroup(3), MP_E_ORDER);
+    player->OpenFile("toy");
+  }
+  EXPECT_EQ(players[0]->SetSyncGroup(4), MP_E_PARAMETER);
+  for (int i = 0; i < 16; ++i) EXPECT_EQ(players[i]->SetSyncGroup(3), MP_OK);
+  EXPECT_EQ(players[16]->SetSyncGroup(3), MP_E_NOT_SUPPORTED);
+  // Moving to another group, leaving and closing each free a place.
+  EXPECT_EQ(players[0]->SetSyncGroup(2), MP_OK);
+  EXPECT_EQ(players[16]->SetSyncGroup(3), MP_OK);
+  EXPECT_EQ(players[1]->SetSyncGroup(UINT32_MAX), MP_OK);
+  EXPECT_EQ(players[1]->SetSyncGroup(UINT32_MAX), MP_E_ORDER);
+  EXPECT_EQ(players[0]->SetSyncGroup(3), MP_OK);
+  players[2]->Close();
+  EXPECT_EQ(players[1]->SetSyncGroup(3), MP_OK);
+}
+
+}  // namespace

@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "ZR_CrossPlatformLib/ZR_Timer.h"
+#include "ZelvoFile.h"
+#include "common/MediaHeader.h"
+#include "src/ManageModule/MPManager.h"
+#include "tests/manage_module/ToyPipeline.h"
+
+namespace {
+
+// The format that inspection recognises as soon as it sees so many bytes.
+MULTIMEDIA_INFO g_format = {};
+uint32_t g_bytes_needed = 0;
+
+}  // namespace
+
+// Stands for media inspection, which has tests of its own.
+int Stream_Inspect(const uint8_t*, uint32_t length, MULTIMEDIA_INFO* info) {
+  if (length < g_bytes_needed) return 1;
+  *info = g_format;
+  return 0;
+}
+
+namespace {
+
+struct Stream {
+  explicit Stream(uint32_t open_mode, Recording recording = {}) : toy(recording), player(nullptr, 0) {
+    player.Init();
+    player.SetStreamMode({1, open_mode});
+  }
+  uint32_t Open(const char* magic = "IMRZ") {
+    _VEK_MEDIAINFO_ header = {};
+    std::memcpy(header.magic, magic, 4);
+    header.version = 0x102;
+    header.system_format = static_cast<uint16_t>(toy.is.format);
+    header.video_codec = kCodecH264;
+    header.session_text = toy.is.format == kFormatRtp ? 0x81 : 0;
+    uint8_t bytes[_VEK_MEDIAINFO_::kSize];
+    WriteMediaHeader(header, bytes);
+    const _MP_STREAM_DATA_ record = {0, sizeof(bytes), bytes};
+    const uint32_t result = player.OpenStream(&record);
+    player.SetVideoWindow(nullptr, 0, 0);
+    return result;
+  }
+  uint32_t Push(uint32_t frame) {
+    const _MP_STREAM_DATA_ data = {1, sizeof(frame), reinterpret_cast<uint8_t*>(&frame)};
+    return player.InputData(&data, 0);
+  }
+  uint32_t PushEnd() {
+    const _MP_STREAM_DATA_ data = {1, UINT32_MAX, nullptr};
+    return player.InputData(&data, 0);
+  }
+
+  Toy toy;
+  CMPManager player;
+};
+
+TEST(PlayerStream, PlaysOutAndSaysSo) {
+  Stream stream(1, {.interval = 5});
+  ASSERT_EQ(stream.Open(), MP_OK);
+  ASSERT_EQ(stream.player.Play(), MP_OK);
+  for (uint32_t i = 0; i < 20; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
+  ASSERT_EQ(stream.PushEnd(), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 20; }));
+  uint32_t waiting = 0;
+  EXPECT_TRUE(Toy::Until([&] {
+    return stream.player.GetBufferValue(MP_BUFFER_SOURCE_WAITING, &waiting, 0) == MP_OK && waiting == UINT32_MAX;
+  }));
+}
+
+TEST(PlayerStream, PushingGoesOnWhileThePlayerIsPaused) {
+  for (const bool waits : {false, true}) {
+    Stream stream(0, {.waits_for_room = waits});
+    ASSERT_EQ(stream.Open(), MP_OK);
+    ASSERT_EQ(stream.player.Play(), MP_OK);
+    for (uint32_t i = 0; i < 30; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() > 0; }));
+    const int64_t start = ZR_GetTickCount();
+    ASSERT_EQ(stream.player.Pause(), MP_OK);
+    for (uint32_t i = 30; i < 100; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
+    ASSERT_EQ(stream.player.ResetBuffer(MP_BUFFER_SOURCE, 0), MP_OK);
+    ASSERT_EQ(stream.player.Resume(), MP_OK);
+    EXPECT_LT(ZR_GetTickCount() - start, 200);
+    stream.toy.TakeShown();
+    for (uint32_t i = 100; i < 105; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 5; }));
+    EXPECT_EQ(stream.toy.TakeShownNumbers(), (std::vector<uint32_t>{100, 101, 102, 103, 104}));
+  }
+}
+
+TEST(PlayerStream, FindsTheFormatOfAStreamWithoutAHeader) {
+  struct Case {
+    uint16_t format;
+    uint32_t accepted;    // chunks that are answered with 0
+    uint32_t first_shown;  // whether what was gathered is played
+  };
+  // Recognised with the tenth chunk.
+  g_bytes_needed = 40;
+  for (const Case& is : {Case{kFormatProgramStream, 20, 10}, Case{kFormatMp4, 20, 0}, Case{kFormatAvi, 9, 0},
+                         Case{kFormatNone, 20, 0}}) {
+    g_format = {};
+    g_format.system_format = is.format;
+    g_format.video_codec = kCodecH264;
+    Stream stream(1, {.group = 10, .interval = 5, .format = is.format});
+    uint8_t rubbish[39] = {};
+    const _MP_STREAM_DATA_ header = {0, sizeof(rubbish), rubbish};
+    ASSERT_EQ(stream.player.OpenStream(&header), MP_OK);
+    stream.player.SetVideoWindow(nullptr, 0, 0);
+    EXPECT_EQ(stream.player.Play(), MP_OK);
+    uint32_t accepted = 0;
+    for (uint32_t i = 1; i <= 20; ++i) accepted += stream.Push(i) == MP_OK;
+    EXPECT_EQ(accepted, is.accepted);
+    if (is.format != kFormatProgramStream) continue;
+    ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 11; }));
+    EXPECT_EQ(stream.toy.TakeShownNumbers()[0], is.first_shown);
+  }
+}
+
+TEST(PlayerStream, TakesTheSessionTextBeforeThePackets) {
+  Stream stream(0, {.interval = 5, .format = kFormatRtp});
+  ASSERT_EQ(stream.Open(), MP_OK);
+  ASSERT_EQ(stream.player.Play(), MP_OK);
+  std::string text = "123456789012v=0\r\nm=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n";
+  const auto push = [&](uint32_t length) {
+    const _MP_STREAM_DATA_ data = {1, length, reinterpret_cast<uint8_t*>(text.data())};
+    return stream.player.InputData(&data, 0);
+  };
+  EXPECT_EQ(push(12), MP_E_PARAMETER);
+  EXPECT_EQ(push(static_cast<uint32_t>(text.size())), MP_OK);
+  EXPECT_EQ(stream.Push(0), MP_OK);
+  EXPECT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 1; }));
+}
+
+TEST(PlayerStream, AFilePlayerTakesNoData) {
+  Stream stream(0);
+  ASSERT_EQ(stream.player.OpenFile("toy"), MP_OK);
+  EXPECT_EQ(stream.Push(0), MP_E_ORDER);
+}
+
+}  // namespace

@@ -1,0 +1,206 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "tests/work_decoder/h264_file.h"
+#include "tests/work_decoder/recording_stage.h"
+
+// Real H.264 streams through the decode module and the codec.
+
+namespace {
+
+using namespace std::chrono_literals;
+
+std::vector<uint32_t> Checksums(const std::vector<RecordingStage::Output>& outputs) {
+  std::vector<uint32_t> sums;
+  for (const auto& output : outputs) sums.push_back(Checksum(output.data));
+  return sums;
+}
+
+void Finish(IDecoder& decoder) {
+  for (int i = 0; i < 5000 && decoder.PushRemainData() != MP_OK; ++i) std::this_thread::sleep_for(1ms);
+  int empty = 0;
+  EXPECT_EQ(decoder.GetDataInDecode(&empty), MP_OK);
+  EXPECT_TRUE(empty);
+}
+
+struct StreamCase {
+  const char* name;
+  uint32_t width;  // as the container gives it
+  uint32_t height;
+  uint32_t shown_width;
+  uint32_t shown_height;
+  float frame_rate;  // from 55 on the codec works with two threads
+};
+
+class VideoStreams : public testing::TestWithParam<StreamCase> {};
+
+TEST_P(VideoStreams, GiveEachPictureOnceInOrderOfDisplay) {
+  const StreamCase& c = GetParam();
+  H264File file(c.name, c.width, c.height, c.frame_rate);
+  ASSERT_FALSE(file.checksums.empty());
+  ASSERT_EQ(file.frames.size(), file.checksums.size());
+  RecordingStage stage;
+  // Every third picture has to be offered again.
+  stage.answer = [n = 0]() mutable -> uint32_t { return ++n % 3 == 0 ? MP_E_NO_ROOM : MP_OK; };
+  const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
+  ASSERT_TRUE(decoder);
+  std::vector<uint32_t> called_back;
+  decoder->RegisterDecodeCB(
+      [](void*, const _MP_FRAME_INFO_* frame, void* user, int) {
+        static_cast<std::vector<uint32_t>*>(user)->push_back(Checksum({frame->data, frame->data_length}));
+      },
+      &called_back);
+  for (auto& frame : file.frames) {
+    ASSERT_EQ(decoder->DecodeFrame(frame.data.data(), static_cast<uint32_t>(frame.data.size()), &frame.record), MP_OK);
+  }
+  Finish(*decoder);
+
+  const auto outputs = stage.Outputs();
+  EXPECT_EQ(Checksums(outputs), file.checksums);
+  EXPECT_EQ(called_back, file.checksums);
+  for (uint32_t i = 0; i < outputs.size(); ++i) {
+    const RENDER_PARA& description = outputs[i].description;
+    EXPECT_EQ(description.type, kRenderYv12);
+    EXPECT_EQ(description.width, c.shown_width);
+    EXPECT_EQ(description.height, c.shown_height);
+    EXPECT_EQ(description.frame_number, i);
+    EXPECT_EQ(description.time_stamp, 40 * i);
+  }
+  EXPECT_EQ(stage.pins, std::vector<uint32_t>{kPinVideo});
+}
+
+INSTANTIATE_TEST_SUITE_P(, VideoStreams,
+                         testing::Values(StreamCase{"reordered", 176, 144, 176, 144, 25},
+                                         StreamCase{"reordered", 176, 144, 176, 144, 60},
+                                         StreamCase{"cropped", 180, 120, 180, 120, 25},
+                                         StreamCase{"cropped", 192, 128, 180, 120, 60}),
+                         [](const auto& test) {
+                           return std::string(test.param.name) + std::to_string(test.param.width) +
+                                  (test.param.frame_rate > 50 ? "TwoThreads" : "OneThread");
+                         });
+
+uint32_t Push(IDecoder& decoder, H264File::Frame& frame) {
+  return decoder.DecodeFrame(frame.data.data(), static_cast<uint32_t>(frame.data.size()), &frame.record);
+}
+
+TEST(VideoDecoder, GivesPulledPicturesToTheCaller) {
+  for (const float frame_rate : {25.0f, 60.0f}) {
+    H264File file("reordered", 176, 144, frame_rate);
+    RecordingStage stage;
+    const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
+    std::vector<uint32_t> sums;
+    std::vector<uint32_t> numbers;
+    const auto take = [&](const _MP_DATA_& out) {
+      sums.push_back(Checksum({out.data, out.length}));
+      numbers.push_back(static_cast<const RENDER_PARA*>(out.info)->frame_number);
+    };
+    RENDER_PARA description;
+    for (auto& frame : file.frames) {
+      _MP_DATA_ in = {frame.data.data(), static_cast<uint32_t>(frame.data.size()), &frame.record};
+      _MP_DATA_ out = {nullptr, 0, &description};
+      for (uint32_t result = decoder->DecodeFrame(&in, &out); result == MP_E_MORE_OUTPUT;) {
+        take(out);
+        out = {nullptr, 0, &description};
+        result = decoder->DecodeOutputFrame(&out);
+      }
+    }
+    for (_MP_DATA_ out = {nullptr, 0xFFFFFFFF, &description}; decoder->DecodeOutputFrame(&out) == MP_E_MORE_OUTPUT;) {
+      take(out);
+      out = {nullptr, 0xFFFFFFFF, &description};
+    }
+    EXPECT_EQ(sums, file.checksums);
+    for (uint32_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], i);
+    EXPECT_EQ(stage.offered, 0);
+  }
+}
+
+// Pictures of the old size that still wait come first, then those of the new size.
+TEST(VideoDecoder, GoesOnWithAnotherPictureSize) {
+  for (const float frame_rate : {25.0f, 60.0f}) {
+    H264File first("reordered", 176, 144, frame_rate);
+    H264File second("cropped", 180, 120, frame_rate);
+    RecordingStage stage;
+    const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
+    for (auto& frame : first.frames) ASSERT_EQ(Push(*decoder, frame), MP_OK);
+    for (auto& frame : second.frames) {
+      frame.record.frame.time_stamp += 2000;
+      ASSERT_EQ(Push(*decoder, frame), MP_OK);
+    }
+    Finish(*decoder);
+    auto expected = first.checksums;
+    expected.insert(expected.end(), second.checksums.begin(), second.checksums.end());
+    EXPECT_EQ(Checksums(stage.Outputs()), expected);
+  }
+}
+
+// What refers to a damaged frame isn't shown; the next key frame plays again.
+TEST(VideoDecoder, GoesOnAtTheNextKeyFrameAfterDamage) {
+  for (const float frame_rate : {25.0f, 60.0f}) {
+    H264File file("cropped", 180, 120, frame_rate);
+    RecordingStage stage;
+    const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
+    constexpr size_t kDamaged = 3;
+    constexpr size_t kNextKey = 10;
+    Bytes& data = file.frames[kDamaged].data;
+    std::fill(data.begin() + static_cast<ptrdiff_t>(data.size() / 2), data.end(), uint8_t{0});
+    for (size_t i = 0; i < file.frames.size(); ++i) {
+      const uint32_t result = Push(*decoder, file.frames[i]);
+      EXPECT_TRUE(result == MP_OK || (i > kDamaged && i < kNextKey)) << i;
+    }
+    Finish(*decoder);
+    const auto sums = Checksums(stage.Outputs());
+    ASSERT_GE(sums.size(), file.checksums.size() - kNextKey);
+    EXPECT_TRUE(std::equal(file.checksums.begin() + kNextKey, file.checksums.end(), sums.end() - 15));
+    // With two threads the damage may show before the pictures in front of it are out.
+    const size_t before = sums.size() - (file.checksums.size() - kNextKey);
+    ASSERT_LE(before, kDamaged);
+    EXPECT_TRUE(std::equal(sums.begin(), sums.begin() + static_cast<ptrdiff_t>(before), file.checksums.begin()));
+  }
+}
+
+// A seek resets the decoder while the thread that pushes frames waits for a full renderer.
+TEST(VideoDecoder, ResetFreesAThreadThatWaitsForTheRenderer) {
+  for (const char* name : {"reordered", "cropped"}) {
+    for (const float frame_rate : {25.0f, 60.0f}) {
+      H264File file(name, name[0] == 'r' ? 176 : 180, name[0] == 'r' ? 144 : 120, frame_rate);
+      RecordingStage stage;
+      std::atomic<bool> full = true;
+      stage.answer = [&]() -> uint32_t { return full ? MP_E_NO_ROOM : MP_OK; };
+      const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
+      std::atomic<bool> pushing = true;
+      std::thread pusher([&] {
+        while (pushing) {
+          for (size_t i = 0; i < file.frames.size() && pushing; ++i) Push(*decoder, file.frames[i]);
+        }
+      });
+      while (stage.offered == 0) std::this_thread::sleep_for(1ms);
+      const auto start = std::chrono::steady_clock::now();
+      pushing = false;
+      // The thread may have begun to wait again behind the first reset.
+      std::atomic<bool> joined = false;
+      std::thread resetter([&] {
+        while (!joined) {
+          decoder->ResetDecode();
+          std::this_thread::sleep_for(1ms);
+        }
+      });
+      pusher.join();
+      joined = true;
+      resetter.join();
+      decoder->ResetDecode();
+      EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+
+      int empty = 0;
+      decoder->GetDataInDecode(&empty);
+      EXPECT_TRUE(empty);
+      full = false;
+      for (auto& frame : file.frames) ASSERT_EQ(Push(*decoder, frame), MP_OK);
+      Finish(*decoder);
+      EXPECT_EQ(Checksums(stage.Outputs()), file.checksums);
+    }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,117 @@
+// Analysis data on its way to the pictures that it belongs to.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "tests/work_renderer/Screen.h"
+
+namespace {
+
+_INTEL_INFO Rules(uint32_t count) {
+  _INTEL_INFO info = {};
+  info.sections = kIntelRules;
+  info.rules.count = count;
+  return info;
+}
+
+_INTEL_INFO Targets(uint8_t count) {
+  _INTEL_INFO info = {};
+  info.sections = kIntelTargets;
+  info.targets.count = count;
+  return info;
+}
+
+struct Received {
+  std::vector<_INTEL_INFO> records;
+  std::vector<uint32_t> frames;
+};
+
+// Gets the record of every picture shown; a picture without one gives an empty one.
+void Listen(VideoRenderer& renderer, Received* received) {
+  renderer.module->RegisterDisplayInnerCB(
+      [](void*, const _MP_FRAME_INFO_* frame, const uint8_t* extra, uint32_t length, void* user, int, int) {
+        _INTEL_INFO info = {};
+        if (length) std::memcpy(&info, extra, sizeof(info));
+        static_cast<Received*>(user)->records.push_back(info);
+        static_cast<Received*>(user)->frames.push_back(frame->frame_number);
+      },
+      received, 0);
+}
+
+TEST(AnalysisData, ReachesItsPictureBeforeOrAfterIt) {
+  const auto renderer = VideoRenderer::WithWindow();
+  Received received;
+  Listen(*renderer, &received);
+  const uint32_t first = 100;  // 4,000 ms
+  ASSERT_EQ(renderer->InputAnalysis(Rules(3), first * 40), MP_OK);
+  ASSERT_EQ(renderer->InputAnalysis(Targets(2), first * 40), MP_OK) << "joins the other of its time";
+  renderer->Input(first);
+  renderer->Input(first + 1);
+  renderer->Input(first + 2);
+  ASSERT_EQ(renderer->InputAnalysis(Targets(7), (first + 1) * 40), MP_OK);
+  for (int i = 0; i < 3; ++i) renderer->module->RenderData(0);
+  ASSERT_EQ(received.records.size(), 3u);
+  EXPECT_EQ(received.records[0].sections, uint32_t{kIntelRules} | kIntelTargets);
+  EXPECT_EQ(received.records[0].rules.count, 3u);
+  EXPECT_EQ(received.records[0].targets.count, 2);
+  EXPECT_EQ(received.records[1].sections, uint32_t{kIntelTargets});
+  EXPECT_EQ(received.records[1].targets.count, 7);
+  EXPECT_EQ(received.records[2].sections, 0u);
+}
+
+TEST(AnalysisData, ClearedRulesLeaveEveryPictureAtOnce) {
+  const auto renderer = VideoRenderer::WithWindow();
+  Received received;
+  Listen(*renderer, &received);
+  for (uint32_t i = 100; i < 103; ++i) {
+    renderer->InputAnalysis(Rules(5), i * 40);
+    renderer->Input(i);
+  }
+  renderer->screen.TakeTold();
+  // The top byte names a part of the rules and says nothing about their number.
+  renderer->InputAnalysis(Rules(0x05000000), 100000);
+  EXPECT_EQ(renderer->screen.TakeTold(), (std::vector<std::string>{"data 4 at 100000"}));
+  for (int i = 0; i < 3; ++i) renderer->module->RenderData(0);
+  ASSERT_EQ(received.records.size(), 3u);
+  for (const _INTEL_INFO& info : received.records) EXPECT_EQ(info.rules.count, 0u);
+}
+
+TEST(AnalysisData, GoesStraightToTheWindowWhenItIsAboutThePicture) {
+  const auto renderer = VideoRenderer::WithWindow();
+  _INTEL_INFO info = {};
+  info.sections = kIntelPictureInfo | kIntelEagleEye;
+  EXPECT_EQ(renderer->InputAnalysis(info, 7, kIntelKindPictureInfo), MP_OK);
+  EXPECT_EQ(renderer->InputAnalysis(info, 8, kIntelKindEagleEye), MP_OK);
+  EXPECT_EQ(renderer->InputAnalysis(info, 9, kIntelKindText), MP_OK);
+  EXPECT_EQ(renderer->screen.TakeTold(), (std::vector<std::string>{"data 1114112 at 7", "data 1114112 at 8"}));
+}
+
+TEST(AnalysisData, ShorterThanARecordIsRefused) {
+  const auto renderer = VideoRenderer::WithWindow();
+  std::vector<uint8_t> data(kIntelInfoSize - 1, 0xFF);
+  for (const uint32_t kind : {kIntelKindAnalysis, kIntelKindText, kIntelKindPictureInfo, kIntelKindEagleEye}) {
+    PRIVATE_DIS record = {kRenderPrivate, kind, 0};
+    EXPECT_EQ(renderer->module->InputPrivateData(data.data(), kIntelInfoSize - 1, &record), MP_E_PARAMETER);
+  }
+  PRIVATE_DIS other = {1, kIntelKindAnalysis, 0};
+  EXPECT_EQ(renderer->module->InputPrivateData(data.data(), kIntelInfoSize, &other), MP_E_PARAMETER);
+}
+
+TEST(AnalysisData, SwitchesHoldForWindowsMadeLater) {
+  const auto renderer = VideoRenderer::WithWindow();
+  CVideoDisplay& module = *renderer->module;
+  EXPECT_EQ(module.RenderPrivateDataEx(16, 2, 1), MP_E_ORDER) << "its kind is off";
+  EXPECT_EQ(module.RenderPrivateData(16, 1), MP_OK);
+  EXPECT_EQ(module.RenderPrivateDataEx(16, 2, 1), MP_OK);
+  EXPECT_EQ(module.RenderPrivateDataEx(32, 8, 0), MP_E_NOT_SUPPORTED);
+  module.RenderPrivateData(2, 0);
+  module.RenderPrivateData(9, 1);  // two at once are not remembered
+  renderer->screen.TakeTold();
+  module.SetVideoWindow(&renderer->window, 1);
+  EXPECT_EQ(renderer->screen.TakeTold(),
+            (std::vector<std::string>{"ivs on", "kind 1 on", "kind 2 off", "kind 8 off", "kind 32 off"}));
+  EXPECT_EQ(module.SetOverlayPriInfoFlag(46, 1), MP_OK);
+  EXPECT_EQ(module.SetOverlayPriInfoFlag(47, 1), MP_E_NOT_SUPPORTED);
+}
+
+}  // namespace

@@ -1,0 +1,120 @@
+#include "tests/writers/MpegSystems.h"
+
+#include <algorithm>
+
+namespace writers {
+
+namespace {
+
+constexpr uint16_t kMapPid = 0x100;
+
+ByteString& Descriptor(ByteString& out, uint8_t tag, const ByteString& body) {
+  return out.Big(tag, 1).Big(body.size(), 1).Add(body);
+}
+
+// A 33-bit stamp in the five bytes of a PES header.
+void Stamp(ByteString& out, uint64_t pts) {
+  out.Big(0x20 | (pts >> 30 & 7) << 1 | 1, 1).Big((pts >> 15 & 0x7FFF) << 1 | 1, 2).Big((pts & 0x7FFF) << 1 | 1, 2);
+}
+
+}  // namespace
+
+ByteString DeviceDescriptors(const MakerInfo& i) {
+  ByteString out, time, device;
+  uint64_t packed = i.month;
+  packed = packed << 5 | i.day;
+  packed = packed << 5 | i.hour;
+  packed = packed << 6 | i.minute;
+  packed = packed << 6 | i.second;
+  packed = packed << 11 | i.millisecond;
+  time.Big(0x5A52, 2).Big(2, 2).Big(i.year - 2000, 1).Big(packed << 3 | 7, 5).Big(i.time_attribute, 1).Fill(0, 3);
+  Descriptor(out, 0x40, time);
+  return Descriptor(out, 0x41, device.Big(0x5A52, 2).Fill(0x11, 16));
+}
+
+ByteString VideoDescriptor(const MakerInfo& i) {
+  ByteString out, body;
+  body.Fill(0, 4).Big(i.width, 2).Big(i.height, 2).Big(0x10 | (i.smart ? 8 : 0), 1).Big(0, 1).Big(0xFF, 1);
+  return Descriptor(out, 0x42, body.Big(i.frame_ticks << 1 | 1, 3));
+}
+
+ByteString AudioDescriptor(const MakerInfo& i) {
+  ByteString out, body;
+  body.Fill(0, 2).Big(i.channels - 1, 1).Big(i.sample_rate << 2 | 3, 3).Big(i.bit_rate << 2 | 3, 3).Big(0xFF, 1);
+  return Descriptor(out, 0x43, body);
+}
+
+ByteString WritePes(uint8_t stream_id, std::span<const uint8_t> payload, const PesOptions& options) {
+  constexpr size_t kMost = 60000;
+  ByteString out;
+  std::optional<uint64_t> pts = options.pts;
+  do {
+    const auto part = payload.first(std::min(kMost, payload.size()));
+    payload = payload.subspan(part.size());
+    // The last byte is the recorders' own: bits that are inverted, the lowest for the end of a frame.
+    const size_t header = (pts ? 5 : 0) + 1;
+    out.Big(1, 3).Big(stream_id, 1).Big(3 + header + part.size(), 2);
+    out.Big(0x80 | options.scrambling << 4, 1).Big(pts ? 0x80 : 0, 1).Big(header, 1);
+    if (pts) Stamp(out, *pts);
+    out.Big(options.frame_end && payload.empty() ? 0xFE : 0xFF, 1).Add(part);
+    pts.reset();
+  } while (!payload.empty());
+  return out;
+}
+
+ByteString WritePack(uint64_t clock, uint32_t frame_number) {
+  ByteString out;
+  out.Big(0x1BA, 4);
+  uint64_t reference = 1 << 4 | (clock >> 30 & 7) << 1 | 1;
+  reference = reference << 16 | (clock >> 15 & 0x7FFF) << 1 | 1;
+  reference = reference << 16 | (clock & 0x7FFF) << 1 | 1;
+  out.Big(reference << 10 | 1, 6).Big(0x000003, 3);
+  return out.Big(0xF8 | 6, 1).Fill(0xFF, 2).Big(frame_number, 4);
+}
+
+ByteString WriteProgramMap(const ByteString& descriptors, const std::vector<MapEntry>& streams) {
+  ByteString entries, out;
+  for (const MapEntry& stream : streams) {
+    entries.Big(stream.stream_type, 1)
+        .Big(stream.stream_id, 1)
+        .Big(stream.descriptors.size(), 2)
+        .Add(stream.descriptors);
+  }
+  out.Big(0x1BC, 4).Big(10 + descriptors.size() + entries.size(), 2).Big(0xE0FF, 2);
+  out.Big(descriptors.size(), 2).Add(descriptors).Big(entries.size(), 2).Add(entries);
+  return out.Fill(0, 4);
+}
+
+TransportStreamWriter::TransportStreamWriter(const ByteString& descriptors, const std::vector<MapEntry>& streams) {
+  ByteString programs, map;
+  programs.Big(1, 2).Big(0xC10000, 3).Big(1, 2).Big(0xE000 | kMapPid, 2);
+  Section(0, programs);
+  map.Big(1, 2).Big(0xC10000, 3).Big(0xE000 | streams[0].pid, 2).Big(0xF000 | descriptors.size(), 2).Add(descriptors);
+  for (const MapEntry& stream : streams) {
+    map.Big(stream.stream_type, 1).Big(0xE000 | stream.pid, 2).Big(0xF000 | stream.descriptors.size(), 2);
+    map.Add(stream.descriptors);
+  }
+  Section(kMapPid, map);
+}
+
+void TransportStreamWriter::Section(uint16_t pid, ByteString section) {
+  ByteString out;
+  out.Big(0, 1).Big(pid == 0 ? 0 : 2, 1).Big(0xB000 | (section.size() + 4), 2).Add(section.Fill(0, 4));
+  Packets(pid, out);
+}
+
+void TransportStreamWriter::Packets(uint16_t pid, const ByteString& unit) {
+  constexpr size_t kRoom = 184;
+  std::span<const uint8_t> left(unit);
+  for (bool first = true; !left.empty(); first = false) {
+    const auto part = left.first(std::min(kRoom, left.size()));
+    left = left.subspan(part.size());
+    const size_t stuffing = kRoom - part.size();
+    bytes_.Big(0x47, 1).Big((first ? 0x4000 : 0) | pid, 2).Big(stuffing ? 0x30 : 0x10, 1);
+    if (stuffing > 0) bytes_.Big(stuffing - 1, 1);
+    if (stuffing > 1) bytes_.Big(0, 1).Fill(0xFF, stuffing - 2);
+    bytes_.Add(part);
+  }
+}
+
+}  // namespace writers

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <optional>
+
+#include "tests/writers/ByteString.h"
+
+namespace writers {
+
+// What the recorders say of themselves and of their streams in descriptors.
+struct MakerInfo {
+  uint32_t year = 2024, month = 2, day = 28, hour = 23, minute = 59, second = 59, millisecond = 900;
+  uint32_t time_attribute = 0;
+  uint32_t width = 176, height = 144;
+  uint32_t frame_ticks = 3600;  // 1/90,000 s
+  bool smart = false;
+  uint32_t channels = 1, sample_rate = 8000, bit_rate = 64000;
+};
+ByteString DeviceDescriptors(const MakerInfo& info);
+ByteString VideoDescriptor(const MakerInfo& info);
+ByteString AudioDescriptor(const MakerInfo& info);
+
+struct PesOptions {
+  std::optional<uint64_t> pts;  // 1/90,000 s
+  uint32_t scrambling = 0;
+  bool frame_end = false;
+};
+// Frames longer than a packet may be are split, and only the first packet has the time stamp.
+ByteString WritePes(uint8_t stream_id, std::span<const uint8_t> payload, const PesOptions& options);
+
+struct MapEntry {
+  uint8_t stream_type;
+  uint8_t stream_id;
+  uint16_t pid;
+  ByteString descriptors;
+};
+
+ByteString WritePack(uint64_t clock, uint32_t frame_number);
+ByteString WriteProgramMap(const ByteString& descriptors, const std::vector<MapEntry>& streams);
+
+// Packets of one program with its tables.
+class TransportStreamWriter {
+ public:
+  TransportStreamWriter(const ByteString& descriptors, const std::vector<MapEntry>& streams);
+  void Pes(uint16_t pid, const ByteString& pes) { Packets(pid, pes); }
+  const ByteString& Bytes() const { return bytes_; }
+
+ private:
+  void Packets(uint16_t pid, const ByteString& unit);
+  void Section(uint16_t pid, ByteString section);
+
+  ByteString bytes_;
+};
+
+}  // namespace writers
