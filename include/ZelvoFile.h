@@ -95,9 +95,52 @@ ZELVO_API unsigned int FILEOP_GetFileIndex(void* handle, FILEANA_KEYFRAME_NODE* 
 ZELVO_API unsigned int FILEOP_GetFrameNum(void* handle, uint32_t* first_low, uint32_t* first_high, uint32_t* last_low,
                                           uint32_t* last_high);
 
-/* 0 recognised, 1 not recognised, 0x80000001 bad arguments */
-ZELVO_API int Stream_Inspect(const uint8_t* data, uint32_t length, MULTIMEDIA_INFO* info);
+/* The same for everything that is recognised; the first entry of each kind is filled. */
+typedef struct VIDEO_INFO_V10 {
+  uint32_t codec;
+  uint32_t duration; /* ms */
+  uint32_t frame_count;
+  uint32_t width;
+  uint32_t height;
+  uint32_t frame_rate;
+  uint32_t reserved;
+} VIDEO_INFO_V10;
+
+typedef struct AUDIO_INFO_V10 {
+  uint16_t codec;
+  uint8_t channels;
+  uint8_t bits_per_sample;
+  uint32_t sample_rate;
+  uint32_t bit_rate;
+  uint32_t duration; /* MP4: ms, MP3: seconds */
+  uint32_t reserved;
+} AUDIO_INFO_V10;
+
+typedef struct PRIVATE_INFO_V10 {
+  uint16_t codec;
+  uint16_t reserved;
+} PRIVATE_INFO_V10;
+
+typedef struct MULTIMEDIA_INFO_V10 {
+  uint8_t reserved0[2];
+  uint16_t system_format; /* also 8 JPEG picture, 9 MP3, 11 ASF */
+  uint32_t producer;      /* 1 the maker's own equipment */
+  uint32_t video_count;
+  uint32_t audio_count;
+  uint32_t private_count;
+  VIDEO_INFO_V10 video[8];
+  AUDIO_INFO_V10 audio[8];
+  PRIVATE_INFO_V10 private_data[8];
+  uint8_t reserved[16];
+} MULTIMEDIA_INFO_V10;
+
+/* 0 recognised, 1 not recognised, 0x80000001 bad arguments, 0x80000002 the file can't be opened. work is a buffer
+ * for the library, of 1 MiB for every format to be tried. */
 ZELVO_API int File_Inspect(const char* path, MULTIMEDIA_INFO* info, uint8_t* work, uint32_t work_size);
+ZELVO_API int File_Inspect_v10(const char* path, MULTIMEDIA_INFO_V10* info, uint8_t* work, uint32_t work_size);
+/* From the first bytes of a stream. */
+ZELVO_API int Stream_Inspect(const uint8_t* data, uint32_t length, MULTIMEDIA_INFO* info);
+ZELVO_API int Stream_Inspect_v10(const uint8_t* data, uint32_t length, MULTIMEDIA_INFO_V10* info);
 
 #ifdef __cplusplus
 }

@@ -230,8 +230,7 @@ class CMPManager {
   void DisplayByTime(DisplayClock& clock, uint64_t seen);
   void VideoPlay(int64_t distance, int64_t elapsed, uint32_t time_stamp, bool with_sound, uint64_t seen);
   void VideoLate(uint32_t time_stamp, uint64_t seen);
-  void AudioPlay(bool has_audio, uint32_t audio, int64_t elapsed, uint64_t seen);
-  void PlayAudioBeforeVideo(bool has_audio, uint32_t audio, uint32_t video, uint64_t seen);
+  void AudioPlay(DisplayClock& clock, bool alone);
   uint32_t DisplayOneFrame(uint32_t channel);
   uint32_t ShowFrame();
   void SteerLatency(const _MP_FRAME_INFO_& frame);
@@ -318,8 +317,7 @@ class CMPManager {
     _MP_TIMER_ timer_type = 1;
     Shared<bool> by_time = true;  // else by a periodic timer
 
-    Shared<bool> sound_on = false;     // the application's choice
-    Shared<bool> sound_start = false;  // just switched on: some sound is gathered first
+    Shared<bool> sound_on = false;  // the application's choice
     Shared<bool> audio_clock = true;
     Shared<uint32_t> decode_type = 0;
     Shared<uint32_t> decode_engine = 0;

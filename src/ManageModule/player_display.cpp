@@ -11,6 +11,10 @@ constexpr int kRefreshInterval = 500;  // ms; a window may lose its picture with
 constexpr int kTolerance = 14;         // ms; a frame is on time within it
 constexpr int64_t kLongestStep = 17000;
 constexpr int kStartLatency = 50;
+constexpr int64_t kSoundAhead = 120;   // ms of sound that the device has in stock
+constexpr int64_t kLateSound = 100;    // ms; later sound is dropped
+constexpr int64_t kOtherClock = 3000;  // ms; sound so far from its time doesn't follow the pictures' clock
+constexpr uint32_t kLongestSound = 500;
 
 int64_t ToMs(double value) {
   return static_cast<int64_t>(std::clamp(value, -1e15, 1e15));
@@ -18,10 +22,11 @@ int64_t ToMs(double value) {
 
 }  // namespace
 
-// The clock of the display thread: it shows clock_offset at start.
+// The clock of the display thread: at start it showed clock_offset.
 struct CMPManager::DisplayClock {
   int64_t start = 0;
   bool reverse = false;
+  int64_t sound_end = 0;  // until then the sound device has something to play
 };
 
 bool CMPManager::MayShow() const {
@@ -112,42 +117,39 @@ void CMPManager::MDisplayByTimeThread() {
 
 // One pass: shows or drops what is due, or sleeps.
 void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
-  const float speed = state_.play_speed;
   const bool with_sound = state_.sound_on && state_.audio_clock;
   uint32_t video = 0;
-  uint32_t audio = 0;
-  const bool has_video = renderer_->GetTimeStamp(video, kChannelVideo) == MP_OK;
-  const bool has_audio = with_sound && renderer_->GetTimeStamp(audio, kChannelAudio) == MP_OK;
-
-  if (!has_video) {
+  const uint32_t waiting = renderer_->GetTimeStamp(video, kChannelVideo);
+  if (waiting != MP_OK) {
+    const float speed = state_.play_speed;
     if (IsLive() && speed > 1.0f && speed < 2.0f) {
       // It has caught up.
       state_.play_speed = 1.0f;
       state_.latency = kStartLatency;
       state_.rebase = true;
     }
-    wakeup_.Sleep(speed < 2.0f ? 5 : 1, seen);
-    if (with_sound) PlayAudioBeforeVideo(has_audio, audio, video, seen);
-    return;
+    const uint32_t decode_type = state_.decode_type;
+    const bool sound_only = waiting != MP_E_NO_ROOM || decode_type == 1 || decode_type == 3;
+    if (with_sound) AudioPlay(clock, sound_only);
+    return wakeup_.Sleep(speed < 2.0f ? 5 : 1, seen);
   }
   if (state_.latency == -1) {
     DisplayOneFrame(kChannelVideo);
+    if (with_sound) AudioPlay(clock, true);
     return wakeup_.Sleep(1, seen);
   }
 
   const bool reverse = state_.status == MP_STATUS_REVERSE;
   const int64_t now = ZR_GetTickCount();
-  int64_t elapsed = 0;
   if (state_.rebase || reverse != clock.reverse) {
     state_.rebase = false;
     clock.reverse = reverse;
     if (!IsLive()) state_.latency = 0;
     state_.clock_offset = state_.last_shown = video;
     clock.start = now;
+    clock.sound_end = 0;
     if (state_.latency == 0) DisplayOneFrame(kChannelVideo);
-    if (with_sound) PlayAudioBeforeVideo(has_audio, audio, video, seen);
   } else {
-    elapsed = now - clock.start;
     int64_t distance = static_cast<int32_t>(video - state_.clock_offset);
     int64_t step = static_cast<int32_t>(video - state_.last_shown);
     if (reverse) {
@@ -159,9 +161,9 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
       state_.rebase = true;
       return wakeup_.Sleep(1, seen);
     }
-    VideoPlay(distance, elapsed, video, with_sound, seen);
+    VideoPlay(distance, now - clock.start, video, with_sound, seen);
   }
-  if (with_sound) AudioPlay(has_audio, audio, elapsed, seen);
+  if (with_sound) AudioPlay(clock, false);
 }
 
 // distance: from the clock's offset to the frame.
@@ -212,66 +214,45 @@ void CMPManager::VideoLate(uint32_t time_stamp, uint64_t seen) {
   state_.last_shown = time_stamp;
 }
 
-void CMPManager::AudioPlay(bool has_audio, uint32_t audio, int64_t elapsed, uint64_t seen) {
-  if (state_.status == MP_STATUS_REVERSE) return ThrowOneFrame(kChannelAudio);
-  uint32_t spare = 0;
-  const uint32_t waiting = WaitingFrames(kChannelAudio, &spare);
-  if (!has_audio || waiting == 0) return wakeup_.Sleep(1, seen);
-  if (state_.sound_start) {
+// Gives the sound device what is due, and then some more: it plays without a gap what it gets in time, so only the
+// first frame has to come at its very moment.
+//
+// alone: no picture starts the clock.
+void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
+  uint32_t time;
+  while (MayShow() && display_run_ && renderer_->GetTimeStamp(time, kChannelAudio) == MP_OK) {
+    if (state_.status == MP_STATUS_REVERSE) return ThrowOneFrame(kChannelAudio);
+    const int64_t now = ZR_GetTickCount();
+    if (state_.rebase) {
+      if (!alone) return;
+      state_.rebase = false;
+      state_.clock_offset = state_.last_shown = time;
+      clock.start = now;
+      clock.sound_end = 0;
+    }
+    const int64_t distance = static_cast<int32_t>(time - state_.clock_offset);
+    const int64_t due =
+        clock.start + ToMs(static_cast<double>(distance + std::max<int>(state_.latency, 0)) / state_.play_speed);
+    const int64_t heard = std::max(clock.sound_end, now);
+    if (heard - due > kLateSound && heard - due < kOtherClock) {
+      ThrowOneFrame(kChannelAudio);
+      continue;
+    }
+    // Sound that has no room keeps the pictures behind it from being read.
+    const bool blocked = state_.last_result == MP_E_SOUND_PENDING;
+    const bool is_silent = clock.sound_end <= now;
+    const int64_t early = due - now;
+    if (early > (is_silent ? 0 : kSoundAhead) && !(blocked && (!is_silent || early > kOtherClock))) return;
+
+    DisplayOneFrame(kChannelAudio);
+    uint32_t next = time;
     uint32_t ms = 0;
     decoder_->GetTimePerFrame(&ms, kChannelAudio);
-    if (waiting < (IsLive() && ms >= 50 ? 5u : 13u) && spare > 0) return;
-    state_.sound_start = false;
-  }
-
-  const float speed = state_.play_speed;
-  const auto early = [&] {
-    const int32_t distance = static_cast<int32_t>(audio - state_.clock_offset);
-    return ToMs((int64_t{distance} + state_.latency) / double{speed}) - elapsed;
-  };
-  // Also when the next stage can't go on without room here.
-  const bool blocked = state_.last_result == MP_E_SOUND_PENDING;
-  if (early() > kTolerance) {
-    if (blocked) {
-      if (DisplayOneFrame(kChannelAudio) == MP_OK) DisplayOneFrame(kChannelAudio);
-    } else if (waiting + spare < 5 ? spare <= 1 : spare * 5 <= waiting + spare) {
-      DisplayOneFrame(kChannelAudio);
+    if (renderer_->GetTimeStamp(next, kChannelAudio) == MP_OK) {
+      if (next == time) return;  // the device has enough
+      if (next - time < kLongestSound) ms = next - time;
     }
-  } else if (early() >= -kTolerance || IsLive()) {
-    if (DisplayOneFrame(kChannelAudio) == MP_E_SOUND_OUTPUT) wakeup_.Sleep(1, seen);
-  } else {
-    if (speed >= 2.0f && waiting >= 2) ThrowOneFrame(kChannelAudio);
-    while (MayShow() && display_run_ && early() < 0) {
-      if (DisplayOneFrame(kChannelAudio) != MP_OK) {
-        wakeup_.Sleep(1, seen);
-        if (!blocked || state_.is_file) return;
-        ThrowOneFrame(kChannelAudio);
-      }
-      const uint32_t played = audio;
-      // A device that takes nothing more must not hold the pictures up.
-      if (renderer_->GetTimeStamp(audio, kChannelAudio) != MP_OK || audio == played) return;
-    }
-  }
-}
-
-// Plays the sound that lies before the picture.
-void CMPManager::PlayAudioBeforeVideo(bool has_audio, uint32_t audio, uint32_t video, uint64_t seen) {
-  if (state_.status == MP_STATUS_REVERSE) return ThrowOneFrame(kChannelAudio);
-  const uint32_t decode_type = state_.decode_type;
-  if (!renderer_->GetNeedDisplay(kChannelVideo) || decode_type == 1 || decode_type == 3 || video == 0) {
-    DisplayOneFrame(kChannelAudio);
-    return;
-  }
-  if (!has_audio) return;
-  const bool gathers =
-      WaitingFrames(kChannelAudio) < 11 && state_.latency != -1 && (state_.last_interval < 1000 || state_.is_file);
-  while (MayShow() && display_run_) {
-    const bool blocked = state_.last_result == MP_E_SOUND_PENDING;
-    if ((audio <= 400 && gathers) || (audio >= video && !blocked)) return;
-    if (DisplayOneFrame(kChannelAudio) != MP_OK) return wakeup_.Sleep(1, seen);
-    const uint32_t played = audio;
-    if (renderer_->GetTimeStamp(audio, kChannelAudio) != MP_OK || audio == played) return;
-    if (audio >= video && blocked) return;
+    clock.sound_end = heard + ms;
   }
 }
 
@@ -289,6 +270,7 @@ uint32_t CMPManager::DisplayOneFrame(uint32_t channel) {
 }
 
 uint32_t CMPManager::ShowFrame() {
+  CMPLock lock(display_lock_);
   const WorkMark mark(this, WorkMark::kShowing);
   const uint32_t result = renderer_->RenderData(0, kChannelVideo);
   if (result == MP_OK) ReturnShownSurface();

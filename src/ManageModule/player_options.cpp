@@ -138,12 +138,14 @@ uint32_t CMPManager::SetDecodeEngine(uint32_t engine, int internal) {
     // Surfaces can't be interpolated.
     DisableDoubleFrame();
   }
-  state_.decode_engine = engine;
-  if (const uint32_t result = decoder_->SetDecodeEngine(engine)) {
-    state_.decode_engine = 0;
+  uint32_t result = decoder_->SetDecodeEngine(engine);
+  if (result == MP_OK) result = renderer_->SetDecodeEngine(engine);
+  if (result != MP_OK && engine == 1) {
+    decoder_->SetDecodeEngine(0);
     return result;
   }
-  return renderer_->SetDecodeEngine(engine);
+  state_.decode_engine = engine;
+  return result;
 }
 
 uint32_t CMPManager::GetDecodeEngine(uint32_t* engine) {
@@ -193,7 +195,6 @@ uint32_t CMPManager::SwitchSound(bool on) {
   if (info.audio_count == 0) return MP_E_NOT_READY;
   if (state_.speed != 1 || state_.status == MP_STATUS_REVERSE) return MP_OK;
   const uint32_t result = renderer_->OpenSound(kChannelAudio);
-  state_.sound_start = true;
   const uint32_t split = splitter_->SetSkipType(MP_SKIP_AUDIO, 0);
   return result ? result : split;
 }

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <functional>
 #include <iterator>
+#include <map>
 #include <memory>
-#include <fstream>
 #include <span>
 #include <string>
 #include <utility>
@@ -46,6 +46,7 @@ struct Format {
 struct Stream {
   Format format;  // of the first sequence parameter set
   std::vector<Bytes> units;
+  std::vector<uint8_t> idr;  // by unit: display order starts anew
 };
 
 // Cuts a file into access units; both fields of a frame make one.
@@ -55,6 +56,10 @@ inline Stream split(const Bytes& file) {
   size_t open = 0;  // where the units before the next picture begin
   bool picture = false;
   bool top_field = false;
+  const auto close = [&](size_t end) {
+    stream.units.emplace_back(unit.begin(), unit.begin() + static_cast<ptrdiff_t>(end));
+    unit.erase(unit.begin(), unit.begin() + static_cast<ptrdiff_t>(end));
+  };
   for (size_t at = zelvo::FindStartCode(file); at < file.size();) {
     const size_t next = zelvo::FindStartCode(file, at + 3);
     const std::span<const uint8_t> nal(file.data() + at + 3, next - at - 3);
@@ -72,10 +77,9 @@ inline Stream split(const Bytes& file) {
         top = bits.Flag() && !bits.Flag();
         bottom = !top;
       }
-      if (first && picture && !(bottom && top_field)) {
-        stream.units.emplace_back(unit.begin(), unit.begin() + static_cast<ptrdiff_t>(open));
-        unit.erase(unit.begin(), unit.begin() + static_cast<ptrdiff_t>(open));
-      }
+      const bool second_field = bottom && top_field;
+      if (first && picture && !second_field) close(open);
+      if (first && !second_field) stream.idr.push_back(type == 5);
       picture = true;
       top_field = top;
     }
@@ -84,7 +88,7 @@ inline Stream split(const Bytes& file) {
     if (type == 1 || type == 5) open = unit.size();
     at = next;
   }
-  if (!unit.empty()) stream.units.push_back(std::move(unit));
+  if (!unit.empty()) close(unit.size());
   return stream;
 }
 
@@ -201,6 +205,33 @@ inline Bytes planes(const Picture& picture) {
   add(picture.record.picture[0].y, width, height);
   add(picture.record.picture[0].cb, width / 2, height / 2);
   add(picture.record.picture[0].cr, width / 2, height / 2);
+  return out;
+}
+
+inline uint32_t crc32(std::span<const uint8_t> data) {
+  uint32_t crc = ~0u;
+  for (const uint8_t byte : data) {
+    crc ^= byte;
+    for (int bit = 0; bit < 8; ++bit) crc = (crc >> 1) ^ (crc & 1 ? 0xEDB88320 : 0);
+  }
+  return ~crc;
+}
+
+// The CRC-32 of every picture that comes out whole, in the order of display.
+inline std::vector<uint32_t> hashes(const Stream& stream, const Options& options) {
+  std::map<std::pair<size_t, int32_t>, uint32_t> pictures;  // by IDR picture and order count
+  {
+    size_t sequence = 0;
+    Player player(stream.format, options, [&](Picture& picture) {
+      sequence += stream.idr[picture.index];
+      if (picture.result != kCodecOk) return;
+      pictures[{sequence, static_cast<int32_t>(picture.record.attribute)}] = crc32(planes(picture));
+    });
+    if (!player.Ok()) return {};
+    for (const Bytes& unit : stream.units) player.Decode(unit);
+  }
+  std::vector<uint32_t> out;
+  for (const auto& [place, hash] : pictures) out.push_back(hash);
   return out;
 }
 

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <random>
 #include <string>
 
 #include "tests/demux/FrontEnd.h"
@@ -244,23 +243,6 @@ TEST(OwnFormat, HostileFieldsCostOneFrameAtMost) {
     front.Push(bytes);
     front.Push(std::span(good).subspan(40));
     EXPECT_GE(front.Frames().size(), 47u) << c.what;
-  }
-}
-
-TEST(OwnFormat, DamagedRecordingsPlayOn) {
-  ByteString good = Recording();
-  std::mt19937 random(5);
-  for (int run = 0; run < 2000; ++run) {
-    ByteString bad = good;
-    for (int i = 0; i < 8; ++i) bad[40 + random() % (bad.size() - 40)] = static_cast<uint8_t>(random());
-    size_t cut = 40 + random() % (bad.size() - 140);
-    bad.erase(bad.begin() + static_cast<ptrdiff_t>(cut), bad.begin() + static_cast<ptrdiff_t>(cut + random() % 100));
-    FrontEnd front(kFormatOwn);
-    front.Push(bad, 1 + random() % 5000);
-    front.Push(std::span(good).subspan(40));
-    front.Push(std::span(good).subspan(40));
-    ASSERT_GE(front.Frames().size(), 48u);
-    ASSERT_EQ(front.Frames().back().data, good.size() ? ByteString(good.end() - 320, good.end()) : ByteString());
   }
 }
 

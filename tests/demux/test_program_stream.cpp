@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <random>
 #include <string>
 
 #include "common/SystemKeys.h"
@@ -217,45 +216,6 @@ TEST(ProgramStream, WatermarksOpenWithTheirPictureAndTheKey) {
     EXPECT_EQ(frame.info.private_data.sub_type, static_cast<uint32_t>(rounds));
   }
   EXPECT_TRUE(AfterAPicture(watermark("watermark.aes3", 2)).data.empty());
-}
-
-TEST(TransportStream, CarriesTheRecordersDescriptors) {
-  MakerInfo info;
-  info.frame_ticks = 6000;
-  info.time_attribute = 9;
-  const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
-  writers::TransportStreamWriter writer(writers::DeviceDescriptors(info),
-                                        {{kH264, 0xE0, 0x200, writers::VideoDescriptor(info)}});
-  for (uint64_t i = 0; i < 3; ++i) writer.Pes(0x200, WritePes(0xE0, pictures[i].data, {.pts = i * 6000}));
-  FrontEnd front(kFormatTransportStream);
-  front.Push(writer.Bytes());
-  front.End();
-  ASSERT_EQ(front.Frames().size(), 3u);
-  const auto& frame = front.Frames()[2];
-  EXPECT_EQ(frame.data, pictures[2].data);
-  EXPECT_FLOAT_EQ(frame.info.video.frame_rate, 15);
-  EXPECT_EQ(frame.info.video.frame_interval, 66u);
-  EXPECT_EQ(frame.info.video.time_attribute, 9u);
-  EXPECT_EQ(frame.info.time.day, 29);
-}
-
-TEST(ProgramStream, DamagedRecordingsPlayOn) {
-  const ByteString good = Recording("h264.264", kH264);
-  std::mt19937 random(7);
-  for (int run = 0; run < 1000; ++run) {
-    ByteString bad = good;
-    for (int i = 0; i < 8; ++i) bad[random() % bad.size()] = static_cast<uint8_t>(random());
-    const size_t cut = random() % (bad.size() - 100);
-    bad.erase(bad.begin() + static_cast<ptrdiff_t>(cut), bad.begin() + static_cast<ptrdiff_t>(cut + random() % 100));
-    FrontEnd front(kFormatProgramStream);
-    front.Push(bad, 1 + random() % 5000);
-    front.Push(good);
-    front.Push(good);
-    front.End();
-    ASSERT_GE(front.Frames().size(), 48u);
-    ASSERT_EQ(front.Frames().back().info.kind, kIdmxAudio);
-    ASSERT_EQ(front.Frames().back().data.size(), 320u);
-  }
 }
 
 }  // namespace

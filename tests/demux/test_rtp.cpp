@@ -2,10 +2,12 @@
 
 #include <string>
 
-#include "common/StartCode.h"
 #include "tests/demux/FrontEnd.h"
+#include "tests/demux/Units.h"
 #include "tests/writers/ElementaryStream.h"
+#include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
+#include "tests/writers/Rtp.h"
 
 namespace {
 
@@ -13,23 +15,10 @@ using writers::ByteString;
 const std::string kData = TEST_DATA_DIR "/demux/";
 
 // A session as the source hands it on: the media header is in front, like a packet.
-ByteString Session(const writers::MediaHeader& header, const std::string& file) {
+ByteString Session(const writers::MediaHeader& header, const std::string& file = {}) {
   ByteString bytes;
   bytes.Little(40, 4).Add(writers::WriteMediaHeader(header));
-  return bytes.Add(writers::ReadFile(kData + file));
-}
-
-// The units behind the start codes, whose lengths senders don't keep.
-std::vector<ByteString> Units(std::span<const uint8_t> frame) {
-  std::vector<ByteString> units;
-  for (size_t at = zelvo::FindStartCode(frame) + 3; at < frame.size();) {
-    const size_t next = zelvo::FindStartCode(frame, at);
-    ByteString unit(frame.begin() + static_cast<ptrdiff_t>(at), frame.begin() + static_cast<ptrdiff_t>(next));
-    while (!unit.empty() && unit.back() == 0) unit.pop_back();
-    units.push_back(unit);
-    at = next + 3;
-  }
-  return units;
+  return file.empty() ? bytes : bytes.Add(writers::ReadFile(kData + file));
 }
 
 struct Sent {
@@ -132,6 +121,153 @@ TEST(RtpJpeg, BuildsTheHeaderThatWasNotSent) {
   ASSERT_GT(built.scan.size(), 3000u);
   EXPECT_EQ(built.scan,
             ByteString(original.scan.begin(), original.scan.begin() + static_cast<ptrdiff_t>(built.scan.size())));
+}
+
+constexpr uint32_t kH264Type = 96, kPrivateType = 112;
+
+FrontEnd::Frame At(const FrontEnd& front, size_t index) {
+  return index < front.Frames().size() ? front.Frames()[index] : FrontEnd::Frame{};
+}
+
+struct RtpSession {
+  explicit RtpSession(uint16_t codec = kCodecH264, const IDMX_PARAM& param = {kFormatRtp, 0, 0, 0, 0, 0, {}})
+      : front(param) {
+    front.Push(Session({.system_format = 4, .video_codec = codec, .audio_codec = kCodecG711A}));
+  }
+  void Push(const writers::RtpWriter& packets) { front.Push(packets.Bytes()); }
+
+  FrontEnd front;
+};
+
+// The first picture of h264.264, a unit a packet.
+std::vector<ByteString> KeyPicture() {
+  return Units(writers::ReadElementaryStream(kData + "h264.264")[0].data);
+}
+
+TEST(Rtp, ParameterSetsGoWithTheirPicture) {
+  RtpSession session;
+  writers::RtpWriter packets;
+  for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 9000, true, unit});
+  session.Push(packets);
+  ASSERT_EQ(session.front.Frames().size(), 1u);
+  EXPECT_EQ(Units(session.front.Frames()[0].data), KeyPicture());
+  EXPECT_EQ(session.front.Frames()[0].info.video.width, 176);
+}
+
+// The header of a unit lies in front of it in clear when it is enciphered.
+TEST(Rtp, DeciphersUnitByUnit) {
+  const uint8_t key[16] = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x00,
+                           0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
+  ByteString enciphered = writers::ReadFile(kData + "h264.aes10");
+  enciphered.resize(writers::ReadElementaryStream(kData + "h264.264")[0].data.size());
+  const ByteString extension{0x80, 0, 0, 0, 0, 0x20, 0, 0};
+  writers::RtpWriter packets;
+  const auto clear = KeyPicture();
+  const auto units = Units(enciphered);
+  ASSERT_EQ(units.size(), clear.size());
+  for (size_t i = 0; i < units.size(); ++i) {
+    packets.Add({kH264Type, 9000, true, ByteString{clear[i][0]}.Add(units[i]), 0x4000, extension});
+  }
+  RtpSession open;
+  IDMX_SetDecrptKey(open.front.Handle(), key, 128, 1);
+  open.Push(packets);
+  EXPECT_EQ(Units(At(open.front, 0).data), clear);
+
+  RtpSession locked;
+  locked.Push(packets);
+  EXPECT_EQ(At(locked.front, 0).info.encryption, 2 | kIdmxNoKey);
+}
+
+TEST(Rtp, PrivateFramesLoseTheirHeader) {
+  const ByteString body = ByteString{0x00, 0x05, 0x00, 0x12, 0x34, 0x00, 0x56, 0x78}.Fill(0x77, 88);
+  struct Case {
+    uint16_t kind;
+    uint32_t sub_type, value;
+    size_t first, size;
+  };
+  // Thermal data go out whole, and of a picture the last eight bytes are missing.
+  const Case cases[] = {{4, 5, 0x12345678, 8, 88},  {6, 0, 0xFFFFFFFF, 8, 88},     {8, 0, 0, 0, 96},
+                        {13, 0, 0xFFFFFFFF, 0, 88}, {0x101, 0, 0xFFFFFFFF, 0, 96}, {0x801, 0, 0, 8, 88}};
+  for (const Case& c : cases) {
+    RtpSession session;
+    writers::RtpWriter packets;
+    for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 9000, true, unit});
+    packets.Add({kPrivateType, 18000, true, {}, c.kind, body});
+    session.Push(packets);
+    const FrontEnd::Frame frame = At(session.front, 1);
+    EXPECT_EQ(frame.info.private_data.type, c.kind);
+    EXPECT_EQ(frame.info.private_data.relative_time, 100u);
+    EXPECT_EQ(frame.data, ByteString(body.begin() + static_cast<ptrdiff_t>(c.first),
+                                     body.begin() + static_cast<ptrdiff_t>(c.first + c.size)))
+        << c.kind;
+  }
+}
+
+TEST(Rtp, JoinsPrivateFramesOfSeveralPackets) {
+  RtpSession session;
+  writers::RtpWriter packets;
+  for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 9000, true, unit});
+  packets.Add({kPrivateType, 9000, false, {}, 0x102, ByteString().Fill(1, 20)});
+  packets.Add({kPrivateType, 9000, true, {}, 0x102, ByteString().Fill(2, 20)});
+  session.Push(packets);
+  EXPECT_EQ(At(session.front, 1).data, ByteString().Fill(1, 12).Fill(2, 12));
+}
+
+TEST(Rtp, TheRecordersDescriptorsDescribeItsStreams) {
+  writers::MakerInfo info;
+  info.width = 352;
+  info.height = 288;
+  RtpSession session;
+  writers::RtpWriter packets;
+  ByteString descriptors = writers::DeviceDescriptors(info);
+  descriptors.Add(writers::VideoDescriptor(info)).Add(writers::AudioDescriptor(info));
+  while (descriptors.size() % 4 != 0) descriptors.push_back(0);
+  packets.Add({kPrivateType, 9000, true, {}, 1, descriptors});
+  for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 9000, true, unit});
+  packets.Add({8, 800, true, ByteString().Fill(0xD5, 320)});
+  session.Push(packets);
+  const auto picture = At(session.front, 0).info;
+  EXPECT_EQ(picture.video.width, 352);
+  EXPECT_EQ(picture.time.year, 2024);
+  EXPECT_EQ(picture.time.millisecond, 900);
+  EXPECT_EQ(At(session.front, 1).info.audio.bit_rate, 64000u);
+}
+
+TEST(Rtp, TellsTwoVideosApart) {
+  RtpSession session(kCodecH264, {kFormatRtp, 0, 0, 2, 1, 1, {10, 20}});
+  writers::RtpWriter packets;
+  for (uint32_t i = 0; i < 2; ++i) {
+    for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 9000 + i * 9000, true, unit, {}, {}, 10});
+    for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 900 + i * 900, true, unit, {}, {}, 20});
+    packets.Add({8, 800, true, ByteString().Fill(0xD5, 320), {}, {}, 30});
+  }
+  session.Push(packets);
+  std::vector<std::pair<uint32_t, uint32_t>> times;
+  uint32_t sound = 0;
+  for (const auto& frame : session.front.Frames()) {
+    if (frame.info.kind == kIdmxVideo) times.emplace_back(frame.info.video.stream_id, frame.info.video.relative_time);
+    if (frame.info.kind == kIdmxAudio) ++sound;
+  }
+  EXPECT_EQ(times, (std::vector<std::pair<uint32_t, uint32_t>>{{10, 0}, {20, 0}, {10, 100}, {20, 10}}));
+  EXPECT_EQ(sound, 2u);
+}
+
+// The tables of quality 50 are those of the standard, in the order of a file.
+TEST(RtpJpeg, ScalesTheUsualTables) {
+  RtpSession session(kCodecMjpeg);
+  writers::RtpWriter packets;
+  packets.Add({26, 0, true, ByteString{0, 0, 0, 0, 1, 50, 22, 18}.Fill(0x55, 1000)});
+  packets.Add({26, 0, true, ByteString{0, 0, 0, 0, 1, 25, 22, 18}.Fill(0x55, 1000)});
+  session.Push(packets);
+  const FrontEnd::Frame frame = At(session.front, 0);
+  ASSERT_EQ(frame.data.size(), 1618u);
+  const ByteString usual = ReadJpeg(frame.data).quantisers;
+  const ByteString luminance{16, 11, 12, 14, 12, 10, 16, 14, 13, 14, 18, 17, 16, 19, 24, 40};
+  const ByteString chrominance{17, 18, 18, 24, 21, 24, 47, 26, 26, 47, 99, 66, 56, 66, 99, 99};
+  EXPECT_EQ(ByteString(usual.begin(), usual.begin() + 16), luminance);
+  EXPECT_EQ(ByteString(usual.begin() + 64, usual.begin() + 80), chrominance);
+  const ByteString coarse = ReadJpeg(At(session.front, 1).data).quantisers;
+  EXPECT_EQ(coarse.at(0), 32);
 }
 
 }  // namespace

@@ -1,9 +1,5 @@
 #include "tests/iso_demux/IsoWriter.h"
 
-#include <unistd.h>
-
-#include <cstdlib>
-#include <stdexcept>
 #include <utility>
 
 using writers::ByteString;
@@ -95,7 +91,7 @@ ByteString IsoFile(const std::vector<IsoTrack>& tracks, bool index_first) {
   return index_first ? file.Add(movie(offsets)).Add(media) : file.Add(media).Add(movie(offsets));
 }
 
-FileWithHole HugeIsoFile(const IsoTrack& track, uint64_t hole) {
+writers::FileWithHole HugeIsoFile(const IsoTrack& track, uint64_t hole) {
   ByteString file = Box("ftyp", {'i', 's', 'o', 'm'});
   ByteString data, offsets;
   for (const ByteString& sample : track.samples) {
@@ -105,22 +101,4 @@ FileWithHole HugeIsoFile(const IsoTrack& track, uint64_t hole) {
   file.Big(1, 4).Add(ByteString{'m', 'd', 'a', 't'}).Big(16 + hole + data.size(), 8);
   const size_t hole_at = file.size();
   return {file.Add(data).Add(Box("moov", TrackBox(track, offsets, true))), hole_at, hole};
-}
-
-TemporaryFile::TemporaryFile(const FileWithHole& file) {
-  const char* folder = std::getenv("TMPDIR");
-  path_ = std::string(folder ? folder : "/tmp") + "/zelvo_XXXXXX";
-  const int out = mkstemp(path_.data());
-  const auto write_at = [&](size_t from, size_t size, uint64_t at) {
-    return pwrite(out, file.bytes.data() + from, size, static_cast<off_t>(at)) == static_cast<ssize_t>(size);
-  };
-  const size_t rest = file.bytes.size() - file.hole_at;
-  const bool written =
-      out >= 0 && write_at(0, file.hole_at, 0) && (rest == 0 || write_at(file.hole_at, rest, file.hole_at + file.hole));
-  if (out >= 0) close(out);
-  if (!written) throw std::runtime_error("no room for " + path_);
-}
-
-TemporaryFile::~TemporaryFile() {
-  unlink(path_.c_str());
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "tests/writers/ByteString.h"
+#include "tests/writers/TemporaryFile.h"
 
 // Builds files that no encoder would make.
 
@@ -32,25 +33,5 @@ writers::ByteString Stream(std::initializer_list<writers::ByteString> units);
 // The samples of all tracks in turn, each in a chunk of its own, behind or in front of the index.
 writers::ByteString IsoFile(const std::vector<IsoTrack>& tracks, bool index_first = false);
 
-// A file whose samples lie behind a hole of that many bytes.
-struct FileWithHole {
-  writers::ByteString bytes;
-  size_t hole_at;
-  uint64_t hole;
-};
-FileWithHole HugeIsoFile(const IsoTrack& track, uint64_t hole);
-
-// A file that is gone with the object.
-class TemporaryFile {
- public:
-  explicit TemporaryFile(const writers::ByteString& bytes) : TemporaryFile({bytes, bytes.size(), 0}) {}
-  explicit TemporaryFile(const FileWithHole& file);
-  ~TemporaryFile();
-  TemporaryFile(const TemporaryFile&) = delete;
-  TemporaryFile& operator=(const TemporaryFile&) = delete;
-
-  const char* Path() const { return path_.c_str(); }
-
- private:
-  std::string path_;
-};
+// Its samples lie behind a hole of that many bytes.
+writers::FileWithHole HugeIsoFile(const IsoTrack& track, uint64_t hole);

@@ -12,6 +12,7 @@
 namespace {
 
 using writers::ByteString;
+using writers::TemporaryFile;
 
 void Play(const ByteString& bytes) {
   const TemporaryFile file(bytes);

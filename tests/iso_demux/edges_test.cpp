@@ -9,6 +9,7 @@
 namespace {
 
 using writers::ByteString;
+using writers::TemporaryFile;
 using Frames = std::vector<ByteString>;
 
 const ByteString kKeyPicture = {0x65, 1, 2, 3};

@@ -3,10 +3,15 @@
 #include <string>
 
 #include "tests/iso_demux/Demuxer.h"
-#include "tests/iso_demux/PacketList.h"
 #include "tests/writers/ElementaryStream.h"
+#include "tests/writers/PacketList.h"
 
 namespace {
+
+using writers::Packet;
+using writers::PacketList;
+using writers::Sum;
+using writers::SumOf;
 
 const std::string kData = TEST_DATA_DIR "/iso/";
 

@@ -326,10 +326,13 @@ TEST(Player, SoundStaysWithThePictures) {
   const std::vector<Shown> heard = player.toy.TakeHeard();
   ASSERT_EQ(shown.size(), 60u);
   ASSERT_EQ(heard.size(), 60u);
+  std::vector<int64_t> apart;
   for (uint32_t i = 0; i < 60; ++i) {
     EXPECT_EQ(heard[i].number, i);
-    printf("%u %ld\n", i, heard[i].at - shown[i].at);
+    apart.push_back(std::abs(heard[i].at - shown[i].at));
   }
+  std::sort(apart.begin(), apart.end());
+  EXPECT_LT(apart[30], 30);
 }
 
 }  // namespace

@@ -47,17 +47,18 @@ ByteString AudioDescriptor(const MakerInfo& i) {
 ByteString WritePes(uint8_t stream_id, std::span<const uint8_t> payload, const PesOptions& options) {
   constexpr size_t kMost = 60000;
   ByteString out;
-  std::optional<uint64_t> pts = options.pts;
+  bool stamped = options.pts.has_value();
+  const uint64_t pts = options.pts.value_or(0);
   do {
     const auto part = payload.first(std::min(kMost, payload.size()));
     payload = payload.subspan(part.size());
     // The last byte is the recorders' own: bits that are inverted, the lowest for the end of a frame.
-    const size_t header = (pts ? 5 : 0) + 1;
+    const size_t header = (stamped ? 5 : 0) + 1;
     out.Big(1, 3).Big(stream_id, 1).Big(3 + header + part.size(), 2);
-    out.Big(0x80 | options.scrambling << 4, 1).Big(pts ? 0x80 : 0, 1).Big(header, 1);
-    if (pts) Stamp(out, *pts);
+    out.Big(0x80 | options.scrambling << 4, 1).Big(stamped ? 0x80 : 0, 1).Big(header, 1);
+    if (stamped) Stamp(out, pts);
     out.Big(options.frame_end && payload.empty() ? 0xFE : 0xFF, 1).Add(part);
-    pts.reset();
+    stamped = false;
   } while (!payload.empty());
   return out;
 }

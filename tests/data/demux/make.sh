@@ -26,26 +26,19 @@ encode interlaced.264 -frames:v 2 -c:v libx264 -crf 45 -x264-params keyint=8:tff
 ffmpeg -v error -y -f lavfi -i "sine=frequency=440:sample_rate=16000:duration=1" -c:a aac -b:a 24k -f adts tone.aac
 ffmpeg -v error -y -f lavfi -i "sine=frequency=440:sample_rate=8000:duration=1" -c:a pcm_alaw -f alaw tone.al
 
-# Transport streams, and beside each a list of its packets: kind, time stamp, size, CRC-32 and K for a key frame.
-# Which frames are key frames only ffprobe's parsers know, but they move bytes from one packet to the next.
+# Transport streams, and beside each a list of its packets as ffmpeg sees them.
 wrap() {
   name=$1
   shift
   ffmpeg -v error -y -f lavfi -i "testsrc2=s=176x144:r=25" -f lavfi -i "sine=frequency=440:sample_rate=16000" -t 0.6 \
     -fflags +bitexact -flags:v +bitexact -flags:a +bitexact "$@" -pes_payload_size 0 "$name"
-  for kind in v a; do
-    ffprobe -v error -select_streams $kind -fflags +nofillin+noparse -show_entries packet=codec_type,pts,size,data_hash \
-      -show_data_hash CRC32 -of csv=p=0 "$name" | paste -d '\0' - - | awk -F '[,:]' '{ print $1, $2, $3, $NF }' > packets
-    ffprobe -v error -select_streams $kind -show_entries packet=flags -of csv=p=0 "$name" | awk '/_/ { print substr($0, 1, 1) }' > flags
-    paste -d ' ' packets flags
-  done > "$name.txt"
-  rm packets flags
+  ffmpeg -v error -i "$name" -c copy -copyts -f framecrc - | grep '^[0-9]\|^#tb' > "$name.txt"
 }
 
 wrap h264.ts -c:v libx264 -crf 36 -bf 2 -x264-params keyint=8:scenecut=0:b-adapt=0 -c:a aac -b:a 24k
-wrap hevc.ts -c:v libx265 -crf 36 -x265-params keyint=8:scenecut=0:bframes=0:info=0:log-level=none -c:a mp2 -b:a 32k
-wrap mpeg2.ts -c:v mpeg2video -q:v 12 -g 8 -bf 2 -an
+wrap mpeg2.ts -c:v mpeg2video -q:v 12 -g 8 -bf 2 -c:a mp2 -b:a 32k
 wrap mpeg4.ts -c:v mpeg4 -q:v 12 -g 8 -an
+ffmpeg -v error -y -r 25 -i hevc.265 -c copy -fflags +bitexact hevc.ts
 
 ffmpeg -v error -y -f lavfi -i "testsrc2=s=176x144:r=25" -frames:v 3 -fflags +bitexact -flags:v +bitexact \
   -pix_fmt yuvj420p -huffman default -q:v 8 -c:v mjpeg -f mjpeg jpeg.mjpeg

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+namespace writers {
+
 // Bytes as ffmpeg's framecrc format names them.
 struct Sum {
   uint32_t size = 0;
@@ -28,3 +30,5 @@ struct PacketList {
   Sum head;
   std::array<std::vector<Packet>, 2> streams;
 };
+
+}  // namespace writers

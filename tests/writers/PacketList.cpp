@@ -1,8 +1,10 @@
-#include "tests/iso_demux/PacketList.h"
+#include "tests/writers/PacketList.h"
 
 #include <cstdio>
 #include <fstream>
 #include <ostream>
+
+namespace writers {
 
 PacketList::PacketList(const std::string& path) {
   std::ifstream file(path);
@@ -38,3 +40,5 @@ Sum SumOf(std::span<const uint8_t> data) {
 void PrintTo(const Sum& sum, std::ostream* out) {
   *out << sum.size << " bytes, " << std::hex << sum.checksum << std::dec;
 }
+
+}  // namespace writers

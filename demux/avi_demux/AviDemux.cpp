@@ -1,0 +1,216 @@
+#include "demux/avi_demux/AviDemux.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <new>
+
+#include "common/ByteReader.h"
+#include "common/InputFile.h"
+#include "common/MediaTypes.h"
+#include "demux/avi_demux/AviHeader.h"
+#include "demux/payload/AdtsHeader.h"
+
+namespace zelvo::avi {
+
+namespace {
+
+constexpr uint32_t kFrameBuffer = 2 << 20;
+constexpr uint32_t kMemoryForState = 880;
+
+enum class Kind { kVideo, kAudio, kOther };
+
+struct Entry {
+  Kind kind;
+  uint32_t offset;
+  uint32_t size;
+};
+
+struct State {
+  InputFile file;
+  Header header;
+  std::span<const uint8_t> index;
+  uint32_t entries = 0;  // that are walked
+  uint32_t last = 0;     // the last that can be handed out
+  uint32_t next = 0;
+  uint32_t video_frames = 0;  // before the next entry
+  uint32_t audio_frames = 0;
+
+  Entry EntryAt(uint32_t number) const;
+  uint32_t CodecOf(Kind kind) const { return kind == Kind::kVideo ? header.video_codec : header.audio_codec; }
+  // Bytes that go in front of each chunk.
+  uint32_t LeadOf(Kind kind) const { return CodecOf(kind) == kCodecAac ? kAdtsHeaderSize : 0; }
+  bool CanBeHandedOut(const Entry& entry) const {
+    return entry.kind != Kind::kOther && uint64_t{entry.size} + LeadOf(entry.kind) <= kFrameBuffer;
+  }
+  // Steps over the next entry and counts it.
+  Entry Advance();
+  uint32_t Locate(uint32_t frame);
+};
+static_assert(sizeof(State) <= kMemoryForState);
+
+constexpr uint32_t kEntrySize = 16;
+
+Entry State::EntryAt(uint32_t number) const {
+  ByteReader in(index.subspan(size_t{number} * kEntrySize, kEntrySize));
+  // The last two letters tell the kind, the first two number the stream.
+  const uint32_t name = in.U32Le() >> 16;
+  in.Skip(4);
+  const uint32_t offset = in.U32Le();
+  const uint32_t size = in.U32Le();
+  constexpr uint32_t kCompressed = FourCC("__dc") >> 16;
+  constexpr uint32_t kBitmap = FourCC("__db") >> 16;
+  constexpr uint32_t kSound = FourCC("__wb") >> 16;
+  const Kind kind = name == kCompressed || name == kBitmap ? Kind::kVideo
+                    : name == kSound                       ? Kind::kAudio
+                                                           : Kind::kOther;
+  return {kind, offset, size};
+}
+
+Entry State::Advance() {
+  const Entry entry = EntryAt(next++);
+  if (entry.kind == Kind::kVideo) ++video_frames;
+  if (entry.kind == Kind::kAudio) ++audio_frames;
+  return entry;
+}
+
+uint32_t State::Locate(uint32_t frame) {
+  uint32_t video = 0, audio = 0;
+  for (uint32_t i = 0; i < entries; ++i) {
+    const Kind kind = EntryAt(i).kind;
+    if (kind == Kind::kVideo && video == frame) {
+      next = i;
+      video_frames = video;
+      audio_frames = audio;
+      return kAviOk;
+    }
+    video += kind == Kind::kVideo ? 1 : 0;
+    audio += kind == Kind::kAudio ? 1 : 0;
+  }
+  return kAviNoFrame;
+}
+
+uint32_t OpenFile(const _AVIDEMUX_PARAM_& param, State* state) {
+  constexpr uint64_t kMaxFile = 1992294400;
+  constexpr uint32_t kHead = (512 << 10) - kMemoryForState;
+  if (strnlen(param.path, sizeof param.path) == sizeof param.path) return kAviParameter;
+  if (!state->file.Open(param.path) || state->file.Size() > kMaxFile) return kAviFileFailure;
+  const std::unique_ptr<uint8_t[]> buffer(new (std::nothrow) uint8_t[kHead]);
+  if (!buffer) return kAviNoMemory;
+  const std::span<const uint8_t> head(buffer.get(), state->file.ReadAt(0, {buffer.get(), kHead}));
+  if (const uint32_t result = ReadAviHeader(head, state->file.Size(), &state->header)) return result;
+  return state->file.Size() > state->header.data_end ? kAviOk : kAviNoIndex;
+}
+
+// The index among the bytes behind the media data; empty when there is none.
+std::span<const uint8_t> FindIndex(std::span<const uint8_t> rest) {
+  constexpr uint8_t kName[] = {'i', 'd', 'x', '1'};
+  const auto found = std::search(rest.begin(), rest.end(), std::begin(kName), std::end(kName));
+  ByteReader in(rest.subspan(static_cast<size_t>(found - rest.begin())));
+  in.Skip(4);
+  const uint32_t size = in.U32Le();
+  return in.Rest().first(std::min<size_t>(in.Left(), size));
+}
+
+uint32_t Create(_AVIDEMUX_PARAM_* param, State* state, void** handle) {
+  const uint64_t rest = state->file.Size() - state->header.data_end;
+  if (!param->index_memory || !handle || param->index_memory_size < kMemoryForState + rest) return kAviParameter;
+  const std::span<uint8_t> bytes(param->index_memory + kMemoryForState, static_cast<size_t>(rest));
+  if (state->file.ReadAt(state->header.data_end, bytes) != bytes.size()) return kAviParameter;
+  state->index = FindIndex(bytes);
+  if (state->index.empty()) return kAviFileFailure;
+  state->entries = std::min(state->header.total_frames, static_cast<uint32_t>(state->index.size() / kEntrySize));
+  for (uint32_t i = 0; i < state->entries; ++i) {
+    if (state->CanBeHandedOut(state->EntryAt(i))) state->last = i;
+  }
+  const Header& header = state->header;
+  param->channels = header.channels;
+  param->bits_per_sample = header.bits_per_sample;
+  param->sample_rate = header.sample_rate;
+  param->frame_rate = header.video.scale ? header.video.rate / header.video.scale : 0;
+  param->width = header.width;
+  param->height = header.height;
+  *handle = new (param->index_memory) State(std::move(*state));
+  return kAviOk;
+}
+
+uint32_t avi_get_one_frame(_AVIDEMUX_PARAM_* param, State& state) {
+  Entry entry;
+  do {
+    if (state.next >= state.entries) return kAviNoFrame;
+    entry = state.Advance();
+  } while (!state.CanBeHandedOut(entry));
+
+  param->codec = state.CodecOf(entry.kind);
+  if (entry.kind == Kind::kVideo) {
+    param->video_frame_number = state.video_frames - 1;
+    param->time = state.header.video.TimeOf(param->video_frame_number);
+  } else {
+    param->audio_frame_number = state.audio_frames - 1;
+    param->time = state.header.audio.TimeOf(param->audio_frame_number);
+  }
+  const uint32_t lead = state.LeadOf(entry.kind);
+  if (lead > 0) {
+    const uint32_t index = AacSampleRateIndex(state.header.sample_rate);
+    WriteAdtsHeader(param->frame_buffer, AdtsVersion::kMpeg4, index, state.header.channels, entry.size);
+  }
+  constexpr uint32_t kChunkHeader = 8;
+  const uint64_t at = state.header.movi + entry.offset + kChunkHeader;
+  if (state.file.ReadAt(at, {param->frame_buffer + lead, entry.size}) != entry.size) return kAviFileFailure;
+  param->frame_size = lead + entry.size;
+  if (param->callback) param->callback(param->frame_buffer, param->frame_size, param->codec);
+  param->end = state.next > state.last ? 1 : 0;
+  return kAviOk;
+}
+
+uint32_t avi_process(_AVIDEMUX_PARAM_* param, State& state) {
+  switch (param->locate) {
+    case kAviNextChunk:
+      break;
+    case kAviByTime:
+      if (!state.header.video.ChunkAt(param->locate_time, &param->frame_number)) return kAviNoFrame;
+      [[fallthrough]];
+    case kAviByNumber:
+      if (const uint32_t result = state.Locate(param->frame_number)) return result;
+      break;
+    default:
+      return kAviParameter;
+  }
+  return avi_get_one_frame(param, state);
+}
+
+}  // namespace
+
+}  // namespace zelvo::avi
+
+using namespace zelvo::avi;
+
+uint32_t AVIDEMUX_GetMemSize(_AVIDEMUX_PARAM_* param) {
+  if (!param) return kAviParameter;
+  param->scratch = nullptr;
+  std::unique_ptr<State> state(new (std::nothrow) State);
+  if (!state) return kAviNoMemory;
+  if (const uint32_t result = OpenFile(*param, state.get())) return result;
+  param->index_memory_size = static_cast<uint32_t>(state->file.Size() - state->header.data_end + kMemoryForState);
+  param->frame_size = kFrameBuffer;
+  param->scratch = state.release();
+  return kAviOk;
+}
+
+uint32_t AVIDEMUX_Create(_AVIDEMUX_PARAM_* param, void** handle) {
+  if (!param || !param->scratch) return kAviParameter;
+  const std::unique_ptr<State> state(static_cast<State*>(param->scratch));
+  param->scratch = nullptr;
+  return Create(param, state.get(), handle);
+}
+
+uint32_t AVIDEMUX_Process(_AVIDEMUX_PARAM_* param, void* handle) {
+  if (!param || !handle || !param->frame_buffer) return kAviParameter;
+  return avi_process(param, *static_cast<State*>(handle));
+}
+
+uint32_t AVIDEMUX_Detroy(void* handle) {
+  if (!handle) return kAviParameter;
+  static_cast<State*>(handle)->~State();
+  return kAviOk;
+}

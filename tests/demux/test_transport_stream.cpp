@@ -1,0 +1,97 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <string>
+
+#include "tests/demux/FrontEnd.h"
+#include "tests/demux/Units.h"
+#include "tests/writers/ElementaryStream.h"
+#include "tests/writers/MpegSystems.h"
+#include "tests/writers/PacketList.h"
+
+namespace {
+
+const std::string kData = TEST_DATA_DIR "/demux/";
+
+struct Recording {
+  const char* file;
+  uint32_t video;
+  uint32_t audio;
+};
+void PrintTo(const Recording& recording, std::ostream* out) {
+  *out << recording.file;
+}
+
+class TransportStream : public testing::TestWithParam<Recording> {};
+
+TEST_P(TransportStream, GivesTheFramesThatWentIn) {
+  const Recording& recording = GetParam();
+  const writers::PacketList list(kData + recording.file + ".txt");
+  FrontEnd front(kFormatTransportStream);
+  front.Push(writers::ReadFile(kData + recording.file));
+  front.End();
+  for (const IdmxKind kind : {kIdmxVideo, kIdmxAudio}) {
+    auto packets = list.streams[kind];
+    std::vector<FrontEnd::Frame> frames;
+    for (const auto& frame : front.Frames()) {
+      if (frame.info.kind == kind) frames.push_back(frame);
+    }
+    // What is heard before the first picture is not given.
+    if (kind == kIdmxAudio && packets.size() == frames.size() + 1) packets.erase(packets.begin());
+    ASSERT_EQ(frames.size(), packets.size());
+    for (size_t i = 0; i < frames.size(); ++i) {
+      const _IDMX_FRMAE_INFO& info = frames[i].info;
+      const double relative = std::floor(packets[i].time) - std::floor(packets[0].time);
+      EXPECT_EQ(info.codec, kind == kIdmxVideo ? recording.video : recording.audio);
+      EXPECT_EQ(writers::SumOf(frames[i].data), packets[i].data);
+      EXPECT_EQ(info.time_stamp, std::lround(packets[i].time * 45));
+      EXPECT_EQ(kind == kIdmxVideo ? info.video.relative_time : info.audio.relative_time, relative);
+      if (kind != kIdmxVideo) continue;
+      EXPECT_EQ(info.video.frame_type == kFrameI, packets[i].key);
+      EXPECT_EQ(info.video.width, 176);
+      EXPECT_EQ(info.video.height, 144);
+      EXPECT_EQ(info.video.frame_interval, 40u);
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Ffmpeg, TransportStream,
+                         testing::Values(Recording{"h264.ts", kCodecH264, kCodecAac},
+                                         Recording{"mpeg2.ts", kCodecMpeg2, kCodecMpegAudio},
+                                         Recording{"mpeg4.ts", kCodecMpeg4, 0}));
+
+TEST(TransportStreamHevc, GivesThePicturesThatWentIn) {
+  FrontEnd front(kFormatTransportStream);
+  front.Push(writers::ReadFile(kData + "hevc.ts"));
+  front.End();
+  const auto pictures = writers::ReadElementaryStream(kData + "hevc.265");
+  ASSERT_EQ(front.Frames().size(), pictures.size());
+  for (size_t i = 0; i < pictures.size(); ++i) {
+    auto units = Units(front.Frames()[i].data);
+    units.erase(units.begin());  // a delimiter that the container asks for
+    EXPECT_EQ(units, Units(pictures[i].data));
+    EXPECT_EQ(front.Frames()[i].info.video.relative_time, 40 * i);
+  }
+}
+
+TEST(TransportStreamMaker, CarriesTheRecordersDescriptors) {
+  writers::MakerInfo info;
+  info.frame_ticks = 6000;
+  info.time_attribute = 9;
+  const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
+  writers::TransportStreamWriter writer(writers::DeviceDescriptors(info),
+                                        {{0x1B, 0xE0, 0x200, writers::VideoDescriptor(info)}});
+  for (uint64_t i = 0; i < 3; ++i) writer.Pes(0x200, writers::WritePes(0xE0, pictures[i].data, {.pts = i * 6000}));
+  FrontEnd front(kFormatTransportStream);
+  front.Push(writer.Bytes());
+  front.End();
+  ASSERT_EQ(front.Frames().size(), 3u);
+  const auto& frame = front.Frames()[2];
+  EXPECT_EQ(frame.data, pictures[2].data);
+  EXPECT_FLOAT_EQ(frame.info.video.frame_rate, 15);
+  EXPECT_EQ(frame.info.video.frame_interval, 66u);
+  EXPECT_EQ(frame.info.video.time_attribute, 9u);
+  EXPECT_EQ(frame.info.time.day, 29);
+}
+
+}  // namespace
