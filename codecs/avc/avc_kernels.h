@@ -49,20 +49,18 @@ using AvcIntraBlockFn = void (*)(uint8_t* dst, const uint8_t* left, const uint8_
 using AvcResidualFn = void (*)(uint8_t* dst, int16_t* coeffs, const int16_t* dequant, int stride);
 using AvcScaledResidualFn = void (*)(uint8_t* dst, int16_t* coeffs, int stride, const int32_t* scale, int qp);
 
-// One value for each 4x4 block of a macroblock, row by row, beside those of the blocks to its left and above it.
-struct AvcBlockValues {
-  uint8_t own[4][4];
-  uint8_t left[4][4];
-  uint8_t above[4][4];
-};
-// What decides about the deblocking of an inter macroblock.
-struct AvcStrengthCells {
-  const AVCDEC_MV* mv;    // vector caches: list 0, then list 1
+// What decides whether motion asks for deblocking. Cells as in the caches of the context: rows of 8, the macroblock's
+// first block at cell 12.
+struct AvcMotionCells {
+  const AVCDEC_MV* mv;    // list 0, then list 1
   int vertical_limit;     // vectors further apart than this differ; horizontally it is always 3
-  AvcBlockValues nz;      // 0: no coefficients
-  AvcBlockValues ref[2];  // identities of the reference pictures, 0: list not in use
+  const uint8_t* ref[2];  // a number for each reference picture; with two lists 0 means that the list isn't in use
 };
-using AvcStrengthFn = void (*)(const AvcStrengthCells& cells, uint8_t* strength);
+using AvcMotionStrengthFn = void (*)(const AvcMotionCells& cells, uint8_t* strength);
+
+// Raises strengths to 2 where a block on either side of the edge has coefficients. counts: of the macroblock's first
+// block, among cells as above; 0: no coefficients.
+using AvcCountStrengthFn = void (*)(uint8_t* strength, const uint8_t* counts);
 
 struct AvcKernels {
   // Luma residuals: one 4x4 block; the four 4x4 blocks of a quadrant; one 8x8 block.
@@ -97,8 +95,13 @@ struct AvcKernels {
   AvcLumaBiWeightFn luma_bi_weighted_mc_pred[kAvcShapes];
   AvcChromaBiWeightFn chroma_bi_weighted_mc_pred[kAvcShapes];
 
-  // The 32 strengths of an inter macroblock among inter neighbours: [0] one reference list in use, [1] two.
-  AvcStrengthFn inter_strength[2];
+  // The 32 strengths that motion gives an inter macroblock among inter neighbours, 0 or 1: [0] one reference list in
+  // use, [1] two.
+  AvcMotionStrengthFn motion_strength[2];
+  // For coefficients: the 4 strengths of the upper and of the left border, those of the inner edges from byte 4 on.
+  AvcCountStrengthFn horedge_strng_nnz;
+  AvcCountStrengthFn veredge_strng_nnz;
+  AvcCountStrengthFn nonedge_strng_nnz;
 
   // Hints: four rows of luma, two of chroma.
   void (*prefetch_luma)(const uint8_t* address, int stride);

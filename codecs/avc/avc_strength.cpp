@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bitset>
 #include <cstdlib>
 #include <cstring>
 
@@ -18,17 +19,13 @@ bool apart(AVCDEC_MV a, AVCDEC_MV b, int vertical_limit) {
   return std::abs(a.x - b.x) > kHorizontalLimit || std::abs(a.y - b.y) > vertical_limit;
 }
 
-// Whether motion differs between block (x, y) and the one to its left or above it: other pictures, another number of
-// them, or distant vectors.
+// Whether motion differs between two cells: other pictures, another number of them, or distant vectors.
 template <int LISTS>
-bool motion_differs(const AvcStrengthCells& cells, int x, int y, bool above) {
-  const int q = kCacheFirst + 8 * y + x;
-  const int p = q - (above ? 8 : 1);
-  const auto own = [&](int list) { return cells.ref[list].own[y][x]; };
-  const auto other = [&](int list) { return (above ? cells.ref[list].above : cells.ref[list].left)[y][x]; };
+bool motion_differs(const AvcMotionCells& cells, int q, int p) {
   const auto same = [&](int q_list, int p_list) {
-    return own(q_list) == other(p_list) &&
-           (own(q_list) == 0 ||
+    const uint8_t ref = cells.ref[q_list][q];
+    return ref == cells.ref[p_list][p] &&
+           ((LISTS == 2 && ref == 0) ||
             !apart(cells.mv[q_list * kMvList + q], cells.mv[p_list * kMvList + p], cells.vertical_limit));
   };
   if constexpr (LISTS == 1) return !same(0, 0);
@@ -36,30 +33,48 @@ bool motion_differs(const AvcStrengthCells& cells, int x, int y, bool above) {
 }
 
 template <int LISTS>
-void inter_strength_c(const AvcStrengthCells& cells, uint8_t* strength) {
-  const AvcBlockValues& nz = cells.nz;
+void motion_strength_c(const AvcMotionCells& cells, uint8_t* strength) {
   for (int y = 0; y < 4; ++y) {
     for (int x = 0; x < 4; ++x) {
-      strength[4 * x + y] = nz.own[y][x] | nz.left[y][x] ? 2 : motion_differs<LISTS>(cells, x, y, false);
-      strength[16 + 4 * y + x] = nz.own[y][x] | nz.above[y][x] ? 2 : motion_differs<LISTS>(cells, x, y, true);
+      const int cell = kCacheFirst + 8 * y + x;
+      strength[4 * x + y] = motion_differs<LISTS>(cells, cell, cell - 1);
+      strength[16 + 4 * y + x] = motion_differs<LISTS>(cells, cell, cell - 8);
     }
+  }
+}
+
+// Raises the strengths of one edge where a block on either side has coefficients. Along the edge blocks lie `along`
+// cells apart, and `across` cells back is the other side.
+void raise_edge(uint8_t* strength, const uint8_t* counts, int along, int across) {
+  for (int i = 0; i < 4; ++i) {
+    if (counts[i * along] | counts[i * along - across]) strength[i] = std::max(strength[i], uint8_t{2});
+  }
+}
+
+void AVCDEC_veredge_strng_nnz_c(uint8_t* strength, const uint8_t* counts) {
+  raise_edge(strength, counts, 8, 1);
+}
+
+void AVCDEC_horedge_strng_nnz_c(uint8_t* strength, const uint8_t* counts) {
+  raise_edge(strength, counts, 1, 8);
+}
+
+void AVCDEC_nonedge_strng_nnz_c(uint8_t* strength, const uint8_t* counts) {
+  for (int edge = 1; edge < 4; ++edge) {
+    raise_edge(strength + 4 * (edge - 1), counts + edge, 8, 1);
+    raise_edge(strength + 16 + 4 * (edge - 1), counts + 8 * edge, 1, 8);
   }
 }
 
 #if AVC_LANES
 using avc::load;
+using avc::store;
 
-// Read in words, as they were written: the processor needn't wait for the stores.
-inline __m128i block(const uint8_t (&rows)[4][4]) {
-  return _mm_unpacklo_epi64(_mm_unpacklo_epi32(load<4>(rows[0]), load<4>(rows[1])),
-                            _mm_unpacklo_epi32(load<4>(rows[2]), load<4>(rows[3])));
+// Four rows of four cells, 8 apart.
+inline __m128i block(const uint8_t* first) {
+  const __m128 upper = _mm_castsi128_ps(load<16>(first)), lower = _mm_castsi128_ps(load<16>(first + 12));
+  return _mm_castps_si128(_mm_shuffle_ps(upper, lower, _MM_SHUFFLE(3, 1, 2, 0)));
 }
-
-struct Bytes {
-  __m128i own, left, above;
-  explicit Bytes(const AvcBlockValues& values)
-      : own(block(values.own)), left(block(values.left)), above(block(values.above)) {}
-};
 
 // Turns rows into columns in a 4x4 block of bytes.
 inline __m128i transpose(__m128i rows) {
@@ -67,7 +82,7 @@ inline __m128i transpose(__m128i rows) {
   return _mm_unpacklo_epi8(pairs, _mm_srli_si128(pairs, 8));
 }
 
-// 0xFF for each cell whose vector is close to the one in the cell `distance` before it.
+// 0xFF for each cell of list q whose vector is close to the one in the cell `distance` before it in list p.
 template <int DISTANCE>
 inline __m128i close(const AVCDEC_MV* q, const AVCDEC_MV* p, __m128i limits) {
   __m128i rows[4];
@@ -87,42 +102,64 @@ inline __m128i both(__m128i a, __m128i b) {
 inline __m128i either(__m128i a, __m128i b) {
   return _mm_or_si128(a, b);
 }
-inline __m128i same(__m128i a, __m128i b) {
-  return _mm_cmpeq_epi8(a, b);
-}
 
 template <int LISTS, int DISTANCE>
-inline __m128i same_motion(const AvcStrengthCells& cells, const Bytes* ref, __m128i limits) {
-  const auto other = [](const Bytes& b) { return DISTANCE == 1 ? b.left : b.above; };
+inline __m128i same_motion(const AvcMotionCells& cells, __m128i limits) {
+  const AVCDEC_MV* const mv = cells.mv;
+  const auto own = [&](int list) { return block(cells.ref[list] + kCacheFirst); };
+  const auto other = [&](int list) { return block(cells.ref[list] + kCacheFirst - DISTANCE); };
   if constexpr (LISTS == 1) {
-    return both(same(ref[0].own, other(ref[0])), close<DISTANCE>(cells.mv, cells.mv, limits));
+    return both(_mm_cmpeq_epi8(own(0), other(0)), close<DISTANCE>(mv, mv, limits));
   } else {
-    const __m128i unused[2] = {same(ref[0].own, _mm_setzero_si128()), same(ref[1].own, _mm_setzero_si128())};
-    const AVCDEC_MV* const list[2] = {cells.mv, cells.mv + kMvList};
+    const __m128i q[2] = {own(0), own(1)};
     const auto match = [&](int p0, int p1) {
-      const __m128i pictures = both(same(ref[0].own, other(ref[p0])), same(ref[1].own, other(ref[p1])));
+      const __m128i pictures = both(_mm_cmpeq_epi8(q[0], other(p0)), _mm_cmpeq_epi8(q[1], other(p1)));
       if (_mm_movemask_epi8(pictures) == 0) return pictures;
-      return both(pictures, both(either(unused[0], close<DISTANCE>(list[0], list[p0], limits)),
-                                 either(unused[1], close<DISTANCE>(list[1], list[p1], limits))));
+      const auto near = [&](int list, int p) {
+        const __m128i unused = _mm_cmpeq_epi8(q[list], _mm_setzero_si128());
+        return either(unused, close<DISTANCE>(mv + list * kMvList, mv + p * kMvList, limits));
+      };
+      return both(pictures, both(near(0, p0), near(1, p1)));
     };
     return either(match(0, 1), match(1, 0));
   }
 }
 
 template <int LISTS>
-void inter_strength_lanes(const AvcStrengthCells& cells, uint8_t* strength) {
+void motion_strength(const AvcMotionCells& cells, uint8_t* strength) {
   const __m128i limits = _mm_set1_epi32(cells.vertical_limit << 16 | kHorizontalLimit);
-  const Bytes nz(cells.nz);
-  const Bytes refs[2] = {Bytes(cells.ref[0]), Bytes(cells.ref[LISTS - 1])};
-  const auto strengths = [](__m128i same, __m128i counts) {
-    const __m128i motion = _mm_andnot_si128(same, _mm_set1_epi8(1));
-    const __m128i coded = _mm_andnot_si128(_mm_cmpeq_epi8(counts, _mm_setzero_si128()), _mm_set1_epi8(2));
-    return _mm_max_epu8(motion, coded);
-  };
-  const __m128i vertical = strengths(same_motion<LISTS, 1>(cells, refs, limits), either(nz.own, nz.left));
-  const __m128i horizontal = strengths(same_motion<LISTS, 8>(cells, refs, limits), either(nz.own, nz.above));
-  avc::store<16>(strength, transpose(vertical));
-  avc::store<16>(strength + 16, horizontal);
+  const __m128i one = _mm_set1_epi8(1);
+  store<16>(strength, transpose(_mm_andnot_si128(same_motion<LISTS, 1>(cells, limits), one)));
+  store<16>(strength + 16, _mm_andnot_si128(same_motion<LISTS, 8>(cells, limits), one));
+}
+
+// 2 where the count isn't 0.
+inline __m128i coded(__m128i counts) {
+  return _mm_andnot_si128(_mm_cmpeq_epi8(counts, _mm_setzero_si128()), _mm_set1_epi8(2));
+}
+
+template <int BYTES>
+inline void raise(uint8_t* strength, __m128i to) {
+  store<BYTES>(strength, _mm_max_epu8(load<BYTES>(strength), to));
+}
+
+void veredge_strng_nnz(uint8_t* strength, const uint8_t* counts) {
+  const __m128i columns = transpose(block(counts - 1));
+  raise<4>(strength, coded(either(columns, _mm_srli_si128(columns, 4))));
+}
+
+void horedge_strng_nnz(uint8_t* strength, const uint8_t* counts) {
+  raise<4>(strength, coded(either(load<4>(counts), load<4>(counts - 8))));
+}
+
+void nonedge_strng_nnz(uint8_t* strength, const uint8_t* counts) {
+  const __m128i rows = block(counts), columns = transpose(rows);
+  const auto inner = [](__m128i lines) { return coded(either(_mm_srli_si128(lines, 4), lines)); };
+  const __m128i vertical = inner(columns), horizontal = inner(rows);
+  raise<8>(strength, vertical);
+  raise<4>(strength + 8, _mm_srli_si128(vertical, 8));
+  raise<8>(strength + 16, horizontal);
+  raise<4>(strength + 24, _mm_srli_si128(horizontal, 8));
 }
 #endif
 
@@ -139,64 +176,95 @@ int top_intra_strength(const AVCDEC_CONTEXT* ctx) {
   return ctx->field_pic ? 3 : 4;
 }
 
-// Four bytes of a row in a word, the first in the lowest place.
-uint32_t row_of(const void* bytes) {
-  uint32_t row;
-  std::memcpy(&row, bytes, sizeof row);
-  return row;
-}
-
-void set_row(uint8_t (&row)[4], uint32_t values) {
-  std::memcpy(row, &values, sizeof row);
-}
-
-// Fills values from the macroblock's own rows, the column to its left and the row above it.
-void set_values(AvcBlockValues& values, const uint32_t (&own)[4], const uint8_t (&left)[4], uint32_t above) {
-  for (int y = 0; y < 4; ++y) {
-    set_row(values.own[y], own[y]);
-    set_row(values.left[y], own[y] << 8 | left[y]);
-    set_row(values.above[y], y == 0 ? above : own[y - 1]);
-  }
-}
-
-// Two quadrants side by side as a row of blocks.
-constexpr uint32_t row_of_quadrants(unsigned left, unsigned right) {
-  return left * 0x101u + right * 0x1010000u;
-}
-
-// Whether the blocks of a macroblock have coefficients: by the count of each one, or, with the 8x8 transform, by the
-// quadrant.
-unsigned quadrant_coded(const AVCDEC_MB_RECORD& mb, int quadrant) {
+uint8_t quadrant_coded(const AVCDEC_MB_RECORD& mb, int quadrant) {
   return mb.cbp_flags >> quadrant & 1;
 }
 
-void find_coefficients(const AVCDEC_CONTEXT* ctx, const AVCDEC_MB_RECORD& mb, const AVCDEC_MB_RECORD& left,
-                       const AVCDEC_MB_RECORD& above, bool strange_left, AvcBlockValues& nz) {
-  const uint8_t* counts = ctx->nz_cache + kCacheFirst;
-  uint32_t own[4];
-  uint8_t beside[4];
-  for (int y = 0; y < 4; ++y) {
-    own[y] = mb.mb_flags & kMbTransform8x8
-                 ? row_of_quadrants(quadrant_coded(mb, y & 2), quadrant_coded(mb, (y & 2) + 1))
-                 : row_of(counts + 8 * y);
-    beside[y] = left.mb_flags & kMbTransform8x8 ? static_cast<uint8_t>(quadrant_coded(left, (y & 2) + 1))
-                : strange_left                  ? ctx->left_border.nz[y]
-                                                : counts[8 * y - 1];
+// The neighbours of an inter macroblock, in whose cells stands what prediction may see of them.
+struct Neighbours {
+  const AVCDEC_MB_RECORD& left;
+  const AVCDEC_MB_RECORD& above;
+  bool strange_left;  // of another slice: prediction must not see it, deblocking must
+  bool strange_above;
+};
+
+void show_motion(AVCDEC_CONTEXT* ctx, const Neighbours& n) {
+  for (int list = 0; list < 2; ++list) {
+    AVCDEC_MV* mv = ctx->mv_cache[list] + kCacheFirst;
+    if (n.strange_left) {
+      for (int y = 0; y < 4; ++y) mv[8 * y - 1] = ctx->left_border.mv[list][y];
+    }
+    if (n.strange_above) std::memcpy(mv - 8, n.above.mv_bottom[list], sizeof n.above.mv_bottom[list]);
   }
-  set_values(nz, own, beside,
-             above.mb_flags & kMbTransform8x8 ? row_of_quadrants(quadrant_coded(above, 2), quadrant_coded(above, 3))
-                                              : row_of(above.nz_bottom));
+}
+
+// Indices mean what the lists of their own slice say.
+void name_references(const AVCDEC_CONTEXT* ctx, const Neighbours& n, int list, uint8_t (&ref)[40]) {
+  const auto identities = [&](const AVCDEC_MB_RECORD& mb) { return ctx->slice_ref_ids[mb.mb_slice].id[list] + 1; };
+  const uint8_t* own = identities(*ctx->cur_mb);
+  const int8_t* index = ctx->ref_cache[list] + kCacheFirst;
+  uint8_t* cell = ref + kCacheFirst;
+  for (int y = 0; y < 4; ++y) {
+    for (int x = 0; x < 4; ++x) cell[8 * y + x] = own[index[8 * y + x]];
+  }
+  if (ctx->mb_x > 0) {
+    const uint8_t* left = identities(n.left);
+    for (int y = 0; y < 4; ++y)
+      cell[8 * y - 1] = left[n.strange_left ? ctx->left_border.ref[list][y] : index[8 * y - 1]];
+  }
+  if (ctx->mb_y > 0) {
+    const uint8_t* above = identities(n.above);
+    for (int x = 0; x < 4; ++x) cell[x - 8] = above[n.above.ref_bottom[list][x]];
+  }
+}
+
+// Brings the neighbours' counts into their cells, which nobody reads after deblocking. With the 8x8 transform a block
+// has coefficients when its quadrant has.
+void show_counts(const AVCDEC_CONTEXT* ctx, const Neighbours& n, uint8_t* counts) {
+  if (n.left.mb_flags & kMbTransform8x8) {
+    for (int y = 0; y < 4; ++y) counts[8 * y - 1] = quadrant_coded(n.left, (y & 2) + 1);
+  } else if (n.strange_left) {
+    for (int y = 0; y < 4; ++y) counts[8 * y - 1] = ctx->left_border.nz[y];
+  }
+  if (n.above.mb_flags & kMbTransform8x8) {
+    for (int x = 0; x < 4; ++x) counts[x - 8] = quadrant_coded(n.above, 2 + x / 2);
+  } else if (n.strange_above) {
+    std::memcpy(counts - 8, n.above.nz_bottom, 4);
+  }
+}
+
+void add_coefficients(AVCDEC_CONTEXT* ctx, const AVCDEC_MB_RECORD& mb, const Neighbours& n, uint8_t* strength) {
+  const AvcKernels& kernels = AVCDEC_simd_funcs;
+  uint8_t* counts = ctx->nz_cache + kCacheFirst;
+  uint8_t of_quadrants[40];
+  if (mb.mb_flags & kMbTransform8x8) {
+    counts = of_quadrants + kCacheFirst;
+    std::memcpy(of_quadrants, ctx->nz_cache, sizeof of_quadrants);
+    for (int y = 0; y < 4; ++y) {
+      for (int x = 0; x < 4; ++x) counts[8 * y + x] = quadrant_coded(mb, (y & 2) + x / 2);
+    }
+  }
+  show_counts(ctx, n, counts);
+  if ((mb.cbp_flags | n.left.cbp_flags) & kCbpLuma) kernels.veredge_strng_nnz(strength, counts);
+  if ((mb.cbp_flags | n.above.cbp_flags) & kCbpLuma) kernels.horedge_strng_nnz(strength + 16, counts);
+  if (mb.cbp_flags & kCbpLuma) kernels.nonedge_strng_nnz(strength + 4, counts);
 }
 
 }  // namespace
 
 void avc_fill_strength(AvcKernels& table, unsigned features) {
-  table.inter_strength[0] = inter_strength_c<1>;
-  table.inter_strength[1] = inter_strength_c<2>;
+  table.motion_strength[0] = motion_strength_c<1>;
+  table.motion_strength[1] = motion_strength_c<2>;
+  table.veredge_strng_nnz = AVCDEC_veredge_strng_nnz_c;
+  table.horedge_strng_nnz = AVCDEC_horedge_strng_nnz_c;
+  table.nonedge_strng_nnz = AVCDEC_nonedge_strng_nnz_c;
 #if AVC_LANES
   if (features & kAvcSse2) {
-    table.inter_strength[0] = inter_strength_lanes<1>;
-    table.inter_strength[1] = inter_strength_lanes<2>;
+    table.motion_strength[0] = motion_strength<1>;
+    table.motion_strength[1] = motion_strength<2>;
+    table.veredge_strng_nnz = veredge_strng_nnz;
+    table.horedge_strng_nnz = horedge_strng_nnz;
+    table.nonedge_strng_nnz = nonedge_strng_nnz;
   }
 #else
   static_cast<void>(features);
@@ -204,7 +272,15 @@ void avc_fill_strength(AvcKernels& table, unsigned features) {
 }
 
 void AVCDEC_init_get_bs_func(AVCDEC_CONTEXT* ctx) {
-  ctx->strength_func = AVCDEC_simd_funcs.inter_strength[ctx->num_lists == 2];
+  // A P slice may name one picture by several indices, to give it several weights.
+  std::bitset<kAvcRefIds> seen;
+  bool distinct = ctx->num_lists == 1;
+  const uint8_t* ids = ctx->slice_ref_ids[ctx->slice_index].id[0] + 1;
+  for (int i = 0; i < ctx->num_ref_idx[0] && distinct; ++i) {
+    distinct = !seen[ids[i]];
+    seen.set(ids[i]);
+  }
+  ctx->refs_by_index = distinct;
 }
 
 void AVCDEC_get_strength_intra(AVCDEC_CONTEXT* ctx, AVCDEC_MB_RECORD* mb, uint8_t* strength, int mb_x, int mb_y) {
@@ -218,61 +294,37 @@ void AVCDEC_get_strength_intra(AVCDEC_CONTEXT* ctx, AVCDEC_MB_RECORD* mb, uint8_
 }
 
 void AVCDEC_get_strength_inter(AVCDEC_CONTEXT* ctx, AVCDEC_MB_RECORD* mb, uint8_t* strength, int mb_x, int mb_y) {
-  const AVCDEC_MB_RECORD& left = mb[-1];
-  const AVCDEC_MB_RECORD& above = ctx->top_records[mb_x];
-  AvcStrengthFn kernel = ctx->strength_func;
-  int lists = ctx->num_lists;
+  const Neighbours n = {mb[-1], ctx->top_records[mb_x], mb_x > 0 && !(ctx->mb_avail & kAvcLeft),
+                        mb_y > 0 && !(ctx->mb_avail & kAvcTop)};
+  const bool strange = n.strange_left || n.strange_above;
 
-  // Prediction must not see neighbours of other slices, deblocking must.
-  const bool strange_left = mb_x > 0 && !(ctx->mb_avail & kAvcLeft);
-  const bool strange_above = mb_y > 0 && !(ctx->mb_avail & kAvcTop);
-  if (strange_left || strange_above) {
-    lists = 2;
-    kernel = AVCDEC_simd_funcs.inter_strength[1];
-  }
-  for (int list = 0; list < lists; ++list) {
-    AVCDEC_MV* mv = ctx->mv_cache[list] + kCacheFirst;
-    if (strange_left) {
-      for (int y = 0; y < 4; ++y) mv[8 * y - 1] = ctx->left_border.mv[list][y];
+  AvcMotionCells cells = {ctx->mv_cache[0], ctx->field_pic ? 1 : 3, {}};
+  uint8_t ref[2][40];
+  if (ctx->refs_by_index && !strange) {
+    cells.ref[0] = reinterpret_cast<const uint8_t*>(ctx->ref_cache[0]);
+    AVCDEC_simd_funcs.motion_strength[0](cells, strength);
+  } else {
+    const int lists = strange ? 2 : ctx->num_lists;  // the neighbour may have used both
+    if (strange) show_motion(ctx, n);
+    for (int list = 0; list < lists; ++list) {
+      name_references(ctx, n, list, ref[list]);
+      cells.ref[list] = ref[list];
     }
-    if (strange_above) std::memcpy(mv - 8, above.mv_bottom[list], sizeof above.mv_bottom[list]);
+    AVCDEC_simd_funcs.motion_strength[lists - 1](cells, strength);
   }
-
-  AvcStrengthCells cells;
-  cells.mv = ctx->mv_cache[0];
-  cells.vertical_limit = ctx->field_pic ? 1 : 3;
-
-  find_coefficients(ctx, *mb, left, above, strange_left, cells.nz);
-  for (int list = 0; list < lists; ++list) {
-    // Indices mean what the lists of their own slice say.
-    const uint8_t* own_id = ctx->slice_ref_ids[mb->mb_slice].id[list] + 1;
-    const uint8_t* left_id = ctx->slice_ref_ids[left.mb_slice].id[list] + 1;
-    const uint8_t* above_id = ctx->slice_ref_ids[above.mb_slice].id[list] + 1;
-    const int8_t* index = ctx->ref_cache[list] + kCacheFirst;
-    const uint32_t upper = row_of_quadrants(own_id[index[0]], own_id[index[2]]);
-    const uint32_t lower = row_of_quadrants(own_id[index[16]], own_id[index[18]]);
-    uint8_t beside[4] = {};
-    uint32_t over = 0;
-    if (mb_x > 0) {
-      for (int y = 0; y < 4; ++y) beside[y] = left_id[strange_left ? ctx->left_border.ref[list][y] : index[8 * y - 1]];
-    }
-    if (mb_y > 0) over = row_of_quadrants(above_id[above.ref_bottom[list][0]], above_id[above.ref_bottom[list][2]]);
-    set_values(cells.ref[list], {upper, upper, lower, lower}, beside, over);
-  }
-
-  kernel(cells, strength);
+  add_coefficients(ctx, *mb, n, strength);
 
   if (mb->mb_flags & kMbTransform8x8) {
     for (int edge : {1, 3, 5, 7}) set_edge(strength + 4 * edge, 0);
   }
-  if (mb_x == 0 || !edge_filtered(ctx, *mb, left)) {
+  if (mb_x == 0 || !edge_filtered(ctx, *mb, n.left)) {
     set_edge(strength, 0);
-  } else if (left.mb_flags & kMbIntra) {
+  } else if (n.left.mb_flags & kMbIntra) {
     set_edge(strength, 4);
   }
-  if (mb_y == 0 || !edge_filtered(ctx, *mb, above)) {
+  if (mb_y == 0 || !edge_filtered(ctx, *mb, n.above)) {
     set_edge(strength + 16, 0);
-  } else if (above.mb_flags & kMbIntra) {
+  } else if (n.above.mb_flags & kMbIntra) {
     set_edge(strength + 16, top_intra_strength(ctx));
   }
 }

@@ -308,7 +308,7 @@ struct alignas(64) AVCDEC_CONTEXT {
 
   // Slots of the slice; reconstruction.
   void (*mc_func[5])(AVCDEC_CONTEXT* ctx);  // 16x16, 16x8, 8x16, 8x8, 4x4
-  AvcStrengthFn strength_func;
+  uint8_t refs_by_index;  // deblocking: one list, whose indices tell the reference pictures apart
 
   // Unfiltered samples around the macroblock; reconstruction. The lines hold 16 bytes for each macroblock column and
   // have 16 spare bytes before and behind. The macroblock loop swaps them when a row starts at column 0.

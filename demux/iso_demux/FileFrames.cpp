@@ -71,6 +71,7 @@ uint32_t get_frame_from_file(Context& context, const ISO_DEMUX_PROCESS_PARAM& pa
   do {
     const uint32_t number = context.next[choice->kind]++;
     output.time = choice->time.ms;
+    if (choice->kind == kVideo) output.frame_number = number;
     output.last_frame = choice->kind == kVideo && number + 1 == video->Frames() ? 1 : 0;
     uint32_t length = 0;
     const uint32_t result = read_one_frame(context, *context.movie.Of(choice->kind), number, free, &length);

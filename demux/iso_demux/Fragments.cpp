@@ -141,6 +141,7 @@ uint32_t get_frame_param(Context& context, Track& track, FragmentRun& run) {
   ++run.next;
   output.time = static_cast<uint32_t>(PlayedMs(stream, track));
   output.last_frame = 0;
+  if (track.kind == kVideo) output.frame_number = context.next[kVideo]++;
   output.data = stream.frame_area.data();
   stream.ticks[track.kind] += duration;
   if (const uint32_t result = DescribeFrame(context, track, {})) return result;

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "demux/iso_demux/Context.h"
+#include "demux/iso_demux/FindMovie.h"
 
 namespace zelvo::iso {
 
@@ -11,36 +12,6 @@ namespace {
 
 constexpr uint32_t kIndexArea = 512 << 10;
 constexpr uint32_t kStreamArea = 4 << 20;
-
-struct MoviePlace {
-  uint64_t offset = 0;
-  uint64_t size = 0;
-};
-
-// Finds the "moov" box among those at the top of the file.
-uint32_t get_moov_size(const InputFile& file, MoviePlace* movie) {
-  constexpr uint64_t kLongHeader = 16;
-  for (uint64_t at = 0; at < file.Size();) {
-    uint8_t header[kLongHeader];
-    ByteReader in(header, file.ReadAt(at, header));
-    uint64_t size = in.U32Be();
-    const uint32_t type = in.U32Be();
-    if (!in.Ok()) break;
-    uint64_t least = Box::kHeader;
-    if (size == 0) size = file.Size() - at;  // the last box
-    if (size == 1) {
-      size = in.U64Be();
-      least = kLongHeader;
-    }
-    if (size < least || size > file.Size() - at) break;
-    if (type == FourCC("moov")) {
-      *movie = {at, size};
-      return kIsoOk;
-    }
-    at += size;
-  }
-  return kIsoFileFailure;
-}
 
 uint32_t OpenMovie(const char* path, InputFile* file, MoviePlace* movie) {
   constexpr size_t kMaxPath = 255;

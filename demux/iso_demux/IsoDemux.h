@@ -69,6 +69,7 @@ struct _ISO_DEMUX_OUTPUT_ {
   float frame_rate = 0;
   uint16_t width = 0;
   uint16_t height = 0;
+  uint32_t frame_number = 0;  // video, from 0, of the latest video frame
 };
 
 struct ISO_DEMUX_PROCESS_PARAM {

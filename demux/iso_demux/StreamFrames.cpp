@@ -100,6 +100,7 @@ uint32_t get_need_frame_info(Context& context) {
     stream.gathered = 0;
     stream.chosen = true;
     context.output.time = time.ms;
+    if (track->kind == kVideo) context.output.frame_number = number;
     context.output.last_frame = track->kind == kVideo && number + 1 == video->Frames() ? 1 : 0;
     return kIsoOk;
   }

@@ -253,6 +253,8 @@ class CMPManager {
   void SourceDataInterval(uint32_t stream_time);
 
   // Position
+  template <class Free>
+  bool Take(CMPMutex& lock, Free free);
   bool MayMove() const;
   uint32_t GetTotalFrameNum(int64_t* total);
   uint32_t GetTotalFrameTime(int64_t* total);

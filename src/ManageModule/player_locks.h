@@ -5,11 +5,14 @@
 #include "src/ManageModule/MPManager.h"
 
 // Keeps new frames from the screen. The one that is on its way there arrives first.
+//
+// Inside a callback this may fail: another thread may be waiting for that very callback.
 class CMPManager::DisplayHold {
  public:
   explicit DisplayHold(CMPManager& player) : player_(player) {
     ++player_.display_holds_;
-    CMPLock lock(player_.display_lock_);
+    is_held_ = player_.Take(player_.display_lock_, [] {});
+    if (is_held_) player_.display_lock_.unlock();
   }
   ~DisplayHold() {
     --player_.display_holds_;
@@ -18,8 +21,11 @@ class CMPManager::DisplayHold {
   DisplayHold(const DisplayHold&) = delete;
   DisplayHold& operator=(const DisplayHold&) = delete;
 
+  bool IsHeld() const { return is_held_; }
+
  private:
   CMPManager& player_;
+  bool is_held_;
 };
 
 // Keeps a player still while its position moves or its buffers are emptied: no frame is shown, and none pushed.
@@ -31,10 +37,15 @@ class CMPManager::Still {
   explicit Still(CMPManager& player) : player_(player), display_(player) {
     ++player_.push_holds_;
     player_.decoder_->StopFlag(kChannelVideo, 1);
-    const int64_t start = ZR_GetTickCount();
-    for (CMPMutex* const lock : {&player_.source_lock_, &player_.decode_lock_, &player_.sub_decode_lock_}) {
-      if (!Take(*lock, start)) break;
-      ++taken_;
+    const auto free = [&] {
+      player_.decoder_->ResetDecode(kChannelVideo);
+      player_.decoder_->ResetDecode(kChannelSubVideo);
+    };
+    if (display_.IsHeld()) {
+      for (CMPMutex* const lock : {&player_.source_lock_, &player_.decode_lock_, &player_.sub_decode_lock_}) {
+        if (!player_.Take(*lock, free)) break;
+        ++taken_;
+      }
     }
     player_.decoder_->StopFlag(kChannelVideo, 0);
     if (IsHeld()) player_.state_.last_result = MP_OK;
@@ -49,26 +60,25 @@ class CMPManager::Still {
   Still(const Still&) = delete;
   Still& operator=(const Still&) = delete;
 
-  // Always, but inside a callback that the reading thread may be waiting for.
   bool IsHeld() const { return taken_ == 3; }
 
  private:
-  static constexpr int kPatience = 1000;  // ms
-
-  bool Take(CMPMutex& lock, int64_t start) {
-    while (!lock.try_lock()) {
-      if (InCallback() && ZR_GetTickCount() - start > kPatience) return false;
-      player_.decoder_->ResetDecode(kChannelVideo);
-      player_.decoder_->ResetDecode(kChannelSubVideo);
-      player_.wakeup_.Sleep(1, player_.wakeup_.Changes());
-    }
-    return true;
-  }
-
   CMPManager& player_;
   const DisplayHold display_;
   int taken_ = 0;
 };
+
+// Takes a lock, however long that lasts, but not inside a callback. free() is called again and again meanwhile.
+template <class Free>
+bool CMPManager::Take(CMPMutex& lock, Free free) {
+  constexpr int kPatience = 500;  // ms
+  for (const int64_t start = ZR_GetTickCount(); !lock.try_lock();) {
+    if (InCallback() && ZR_GetTickCount() - start > kPatience) return false;
+    free();
+    wakeup_.Sleep(1, wakeup_.Changes());
+  }
+  return true;
+}
 
 // Marks a thread while it is at work inside the pipeline of a player. A callback that comes from there can't have
 // that work done anew: what it uses would change under its feet.

@@ -20,6 +20,7 @@ uint32_t CMPManager::FrameForward() {
   if (state_.decode_type == 1) return MP_E_NOT_SUPPORTED;
   if (!IsShowing() || !MayMove() || WorkMark::IsAt(this, WorkMark::kShowing)) return MP_E_ORDER;
   const DisplayHold hold(*this);
+  if (!hold.IsHeld()) return MP_E_ORDER;
   if (state_.is_file) {
     _MP_FRAME_INFO_ frame = {};
     if (const uint32_t result = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo)) return result;

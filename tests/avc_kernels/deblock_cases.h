@@ -91,15 +91,16 @@ inline std::vector<Case> deblock_cases() {
            }}};
 }
 
-// Motion and coefficients that are alike often enough for every strength to occur.
+// Motion that is alike often enough for every strength to occur.
 inline std::vector<Case> strength_cases() {
   std::vector<Case> cases;
   for (const int lists : {1, 2}) {
     cases.push_back(
-        {"strengths, " + std::to_string(lists) + " lists", [=](Random& random) -> Call {
+        {"strengths by motion, " + std::to_string(lists) + " lists", [=](Random& random) -> Call {
            struct Cells {
              AVCDEC_MV mv[80];
-             AvcStrengthCells all;
+             uint8_t ref[2][40];
+             AvcMotionCells all;
              uint8_t strength[32];
            };
            auto cells = std::make_shared<Cells>();
@@ -107,22 +108,31 @@ inline std::vector<Case> strength_cases() {
            for (AVCDEC_MV& mv : cells->mv) {
              mv = {static_cast<int16_t>(random.in(-spread, spread)), static_cast<int16_t>(random.in(-spread, spread))};
            }
-           cells->all.mv = cells->mv;
-           cells->all.vertical_limit = random.in(0, 1) ? 3 : 1;
-           const int coded = random.in(0, 8);
-           const auto fill = [&](AvcBlockValues& values, auto value) {
-             for (auto* block : {&values.own, &values.left, &values.above}) {
-               for (auto& row : *block) {
-                 for (uint8_t& cell : row) cell = static_cast<uint8_t>(value());
-               }
-             }
-           };
-           fill(cells->all.nz, [&] { return random.in(0, 8) < coded ? random.in(1, 255) : 0; });
            const int pictures = random.in(1, 2);
-           for (AvcBlockValues& ref : cells->all.ref) fill(ref, [&] { return random.in(lists == 1, pictures); });
-           return {[=](const AvcKernels& table) { table.inter_strength[lists - 1](cells->all, cells->strength); },
+           for (auto& list : cells->ref) {
+             for (uint8_t& ref : list) ref = static_cast<uint8_t>(random.in(0, pictures));
+           }
+           cells->all = {cells->mv, random.in(0, 1) ? 3 : 1, {cells->ref[0], cells->ref[1]}};
+           return {[=](const AvcKernels& table) { table.motion_strength[lists - 1](cells->all, cells->strength); },
                    [=] { return std::vector<uint8_t>(cells->strength, cells->strength + 32); }};
          }});
+  }
+  constexpr std::pair<const char*, AvcCountStrengthFn AvcKernels::*> kEdges[] = {
+      {"left border", &AvcKernels::veredge_strng_nnz},
+      {"upper border", &AvcKernels::horedge_strng_nnz},
+      {"inner edges", &AvcKernels::nonedge_strng_nnz}};
+  for (const auto& [name, slot] : kEdges) {
+    cases.push_back({std::string("strengths by coefficients, ") + name, [slot = slot](Random& random) -> Call {
+                       auto strength = std::make_shared<std::vector<uint8_t>>(40);
+                       for (uint8_t& s : *strength) s = static_cast<uint8_t>(random.in(0, 4));
+                       const int coded = random.in(0, 8);
+                       auto counts = std::make_shared<Source>(random, 8, 5, 0, 0, 8);
+                       for (int i = 0; i < 40; ++i) {
+                         if (random.in(0, 8) >= coded) counts->block[i] = 0;
+                       }
+                       return {[=](const AvcKernels& table) { (table.*slot)(strength->data() + 4, counts->at() + 12); },
+                               [=] { return *strength; }};
+                     }});
   }
   return cases;
 }

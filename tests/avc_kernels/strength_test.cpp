@@ -21,6 +21,8 @@ struct Scene {
     ctx->mb_x = ctx->mb_y = 1;
     ctx->mb_avail = kAvcLeft | kAvcTop;
     ctx->num_lists = static_cast<uint8_t>(lists);
+    ctx->num_ref_idx[0] = ctx->num_ref_idx[1] = 4;
+    ctx->slice_index = 1;
     for (auto& slice : ctx->slice_ref_ids) {
       for (int i = 0; i < 4; ++i) slice.id[0][i + 1] = slice.id[1][i + 1] = static_cast<uint8_t>(10 + i);
     }
@@ -99,7 +101,11 @@ const Example kExamples[] = {
        s.ctx->deblock_idc = 2;
      },
      "0000 0000 0000 0000|0000 0000 0000 0000"},
-    {"coefficients in one block", [](Scene& s) { s.ctx->nz_cache[kCacheFirst + 8 + 1] = 3; },
+    {"coefficients in one block",
+     [](Scene& s) {
+       s.own().cbp_flags = 1;
+       s.ctx->nz_cache[kCacheFirst + 8 + 1] = 3;
+     },
      "0000 0200 0200 0000|0000 0200 0200 0000"},
     {"coefficients in an 8x8 block",
      [](Scene& s) {

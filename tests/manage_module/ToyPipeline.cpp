@@ -320,7 +320,7 @@ class ToyDecoder final : public FakeDecoder {
 
 class ToyRenderer final : public FakeRenderer {
  public:
-  explicit ToyRenderer(Toy& toy) : toy_(toy) {
+  ToyRenderer(Toy& toy, IRendererStage* stage) : toy_(toy), stage_(stage) {
     queue_->Init();
     reverse_->Init();
   }
@@ -375,7 +375,7 @@ class ToyRenderer final : public FakeRenderer {
       last_ = node->frame;
       has_shown_ = true;
       if (node->frame.key_frame) last_key_ = node->frame.time_stamp;
-      shown = {number, node->frame.time_stamp, ZR_GetTickCount()};
+      shown = {number, node->frame.time_stamp, ZR_GetTickCount(), stage_->GetPlayHandle()};
       queue_->CommitRead();
     }
     toy_.Show(shown);
@@ -447,6 +447,7 @@ class ToyRenderer final : public FakeRenderer {
   }
 
   Toy& toy_;
+  IRendererStage* const stage_;
   CMPMutex render_;
   std::mutex main_;
   const std::unique_ptr<CDataCtrl> queue_ =
@@ -554,9 +555,9 @@ Toy::Toy(Recording recording) : is(recording) {
     if (channel == kChannelAudio) return std::make_shared<ToySoundDecoder>(stage);
     return std::make_shared<ToyDecoder>(*this, stage);
   };
-  g_factories.renderer = [this](IRendererStage*, uint32_t kind, void*) -> std::shared_ptr<IRenderer> {
+  g_factories.renderer = [this](IRendererStage* stage, uint32_t kind, void*) -> std::shared_ptr<IRenderer> {
     if (kind == kPinAudio) return std::make_shared<ToySound>(*this);
-    return std::make_shared<ToyRenderer>(*this);
+    return std::make_shared<ToyRenderer>(*this, stage);
   };
 }
 

@@ -32,6 +32,7 @@ struct Shown {
   uint32_t number;
   uint32_t time_stamp;
   int64_t at;  // ms
+  const void* player = nullptr;
 };
 
 // What the modules of one player share.

@@ -73,6 +73,11 @@ class Port {
     }
   }
   void Open() { player_.Init(); }
+  bool Is(const void* handle) const { return handle == &player_; }
+  void Close() {
+    std::lock_guard lock(mutex_);
+    player_.Close();
+  }
 
  private:
   std::recursive_mutex mutex_;
@@ -83,9 +88,13 @@ TEST(PlayerThreads, AnyCallFromAnywhereAtAnyTimeReturns) {
   Toy toy({.frames = 60, .interval = 2, .waits_for_room = true, .has_sound = true});
   Port ports[4];
   std::atomic<uint32_t> seed = 1;
-  toy.on_display = [&](const Shown&) {
+  std::atomic<bool> callbacks_call = true;
+  toy.on_display = [&](const Shown& shown) {
     thread_local std::mt19937 random(seed++);
-    if (random() % 10 == 0) ports[random() % 4].CallSomething(random);
+    if (!callbacks_call || random() % 10 != 0) return;
+    for (Port& port : ports) {
+      if (port.Is(shown.player)) port.CallSomething(random);
+    }
   };
   std::vector<std::thread> threads;
   std::atomic<int64_t> longest = 0;
@@ -102,6 +111,8 @@ TEST(PlayerThreads, AnyCallFromAnywhereAtAnyTimeReturns) {
     });
   }
   for (std::thread& thread : threads) thread.join();
+  callbacks_call = false;
+  for (Port& port : ports) port.Close();
   EXPECT_LT(longest, 5000);
   EXPECT_GT(toy.ShownCount(), 100u);
 }

@@ -84,8 +84,9 @@ TEST(Threads, PlayRefreshSnapshotAndClearAtOnce) {
   });
   std::thread display([&] {
     while (run) {
-      module.RenderData(0);
+      if (module.GetOneFrameNeedDisplay() == 1) module.RenderData(0);
       renderer->screen.TakeShown();
+      std::this_thread::yield();
     }
   });
   constexpr uint32_t kPictures = 300;

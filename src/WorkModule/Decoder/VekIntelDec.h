@@ -1,9 +1,9 @@
 #pragma once
 
+#include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "common/IntelInfo.h"
 #include "common/IntelReader.h"
 #include "common/Stages.h"
-#include "src/WorkModule/Decoder/GrowingBuffer.h"
 
 // Gathers the analysis data of one frame time and sends it to the renderer, on the output of the pictures.
 //

@@ -95,14 +95,13 @@ std::shared_ptr<const VIE_FUNCTIONS> LoadEnhancementLibrary() {
   if (!library) {
     library = std::make_shared<Library>();
     if (!ZR_LoadLibrary(&library->handle, kEnhanceLibrary)) return nullptr;
-    const auto find = [&](auto* function, const char* name) {
-      *function = reinterpret_cast<std::remove_pointer_t<decltype(function)>>(ZR_GetFunction(library->handle, name));
-      return *function != nullptr;
-    };
+    void* const handle = library->handle;
     VIE_FUNCTIONS& functions = library->functions;
-    if (!find(&functions.get_mem_size, "MP_VIE_GetMemSize") || !find(&functions.create, "MP_VIE_Create") ||
-        !find(&functions.get_config, "MP_VIE_GetConfig") || !find(&functions.set_config, "MP_VIE_SetConfig") ||
-        !find(&functions.process, "MP_VIE_Process")) {
+    if (!ZR_BindFunction(handle, "MP_VIE_GetMemSize", functions.get_mem_size) ||
+        !ZR_BindFunction(handle, "MP_VIE_Create", functions.create) ||
+        !ZR_BindFunction(handle, "MP_VIE_GetConfig", functions.get_config) ||
+        !ZR_BindFunction(handle, "MP_VIE_SetConfig", functions.set_config) ||
+        !ZR_BindFunction(handle, "MP_VIE_Process", functions.process)) {
       return nullptr;
     }
     shared = library;

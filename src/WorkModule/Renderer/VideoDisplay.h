@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 
+#include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "common/IntelInfo.h"
 #include "common/Stages.h"
 #include "src/ToolModule/DataCtrl.h"
@@ -217,8 +218,7 @@ class CVideoDisplay final : public IRenderer {
 
   // Under the render lock
   bool drawing_ = false;  // also seen by callbacks, which can't have another picture drawn meanwhile
-  ZR_AlignedPtr<uint8_t> adjusted_;
-  uint32_t adjusted_size_ = 0;
+  GrowingBuffer adjusted_;
   uint32_t told_interval_ = 0;
 
   // Under the main lock

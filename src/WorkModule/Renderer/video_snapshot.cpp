@@ -1,6 +1,4 @@
 // Pictures for the application's own use, and the adjustments that a window's pictures get.
-#include <new>
-
 #include "src/ToolModule/ImageProcess.h"
 #include "src/WorkModule/Renderer/VideoDisplay.h"
 
@@ -155,12 +153,8 @@ uint32_t CVideoDisplay::SR_Capture(uint32_t kind, char* path) {
 const uint8_t* CVideoDisplay::Adjust(const uint8_t* picture, uint32_t width, uint32_t height, const Look& look) {
   const uint32_t luma = width * height;
   const uint32_t size = luma * 3 / 2;
-  if (adjusted_size_ != size) {
-    adjusted_ = NewPicture(size);
-    adjusted_size_ = adjusted_ ? size : 0;
-  }
-  if (!adjusted_) return nullptr;
-  uint8_t* const out = adjusted_.get();
+  if (!adjusted_.Reserve(size)) return nullptr;
+  uint8_t* const out = adjusted_.Data();
   ZR_MemoryCopy(out, picture, size);
   CVekImage image;
   if (look.HasColour()) {

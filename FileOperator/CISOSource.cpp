@@ -1,0 +1,97 @@
+#include "FileOperator/CISOSource.h"
+
+#include <new>
+
+#include "common/MediaTypes.h"
+#include "demux/iso_demux/FindMovie.h"
+#include "demux/iso_demux/IsoDemux.h"
+
+namespace {
+
+using zelvo::iso::Track;
+
+uint32_t CodecOf(uint32_t iso_codec) {
+  switch (iso_codec) {
+    case kIsoH264:
+      return kCodecH264;
+    case kIsoH265:
+      return kCodecHevc;
+    case kIsoMpeg4:
+      return kCodecMpeg4;
+    case kIsoAac:
+      return kCodecAac;
+    case kIsoG711A:
+      return kCodecG711A;
+    case kIsoG711U:
+      return kCodecG711U;
+    default:
+      return kCodecNone;
+  }
+}
+
+}  // namespace
+
+uint32_t CISOSource::GetFileInfo(std::span<const uint8_t>) {
+  zelvo::iso::MoviePlace place;
+  if (zelvo::iso::get_moov_size(file_, &place) != kIsoOk) return kFileNotSupported;
+  try {
+    index_.resize(place.size);
+  } catch (const std::exception&) {
+    return kFileNoMemory;
+  }
+  if (file_.ReadAt(place.offset, index_) < index_.size()) return kFileNotSupported;
+  const auto payload = std::span<const uint8_t>(index_).subspan(zelvo::iso::Box::kHeader);
+  if (read_moov_box(payload, false, &movie_) != kIsoOk) return kFileNotSupported;
+
+  FILEANA_INFO& info = description_.Info();
+  info.filled = 1;
+  info.system_format = kFormatMp4;
+  info.video_count = info.audio_count = 1;
+  if (Track* video = movie_.Of(zelvo::iso::kVideo)) {
+    get_sample_description(video->descriptions, video->description_count, 1, &video->entry);
+    info.width = video->entry.width;
+    info.height = video->entry.height;
+    FILEANA_VIDEO_INFO& is = description_.Video();
+    is.codec = CodecOf(video->entry.codec);
+    is.first_frame = 1;
+    is.last_frame = video->sample_count;
+    is.end_time = video->timescale ? video->duration * 1000 / video->timescale : 0;
+  }
+  if (Track* audio = movie_.Of(zelvo::iso::kAudio)) {
+    get_sample_description(audio->descriptions, audio->description_count, 1, &audio->entry);
+    FILEANA_AUDIO_INFO& is = description_.Audio();
+    is.codec = CodecOf(audio->entry.codec);
+    is.channels = audio->entry.channels;
+    is.sample_rate = audio->entry.sample_rate;
+  }
+  SetFileIndex();
+  return kFileOk;
+}
+
+bool CISOSource::SetFileIndex() {
+  Track* video = movie_.Of(zelvo::iso::kVideo);
+  if (!video) return false;
+  for (uint32_t i = 0; i < video->keys.Count(); ++i) {
+    const uint32_t number = video->keys.Word(i);
+    zelvo::iso::FrameTime time;
+    if (number == 0 || !video->get_timestamp_by_num(number - 1, &time)) break;
+    keys_.AddToList({.time_stamp = time.ms, .frame_number = number});
+  }
+  return true;
+}
+
+uint32_t CISOSource::GetFileIndex(FILEANA_KEYFRAME_NODE* first, uint32_t* count) {
+  if (!movie_.Of(zelvo::iso::kVideo)) return kFileFailed;
+  if (first && keys_.PointToHead()) *first = *keys_.PointToHead();
+  if (count) *count = keys_.GetNodeCount();
+  return kFileOk;
+}
+
+uint32_t CISOSource::GetFilePosBy(int, const MEDIA_SYSTEM_TIME*, uint32_t, uint32_t, FILEANA_KEYFRAME_NODE*) {
+  return kFileNotSupported;
+}
+
+uint32_t CISOSource::GetFileIndexProgress(float* percent) const {
+  *percent = 100;
+  return kFileOk;
+}

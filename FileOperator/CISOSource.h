@@ -1,0 +1,23 @@
+#pragma once
+
+#include <vector>
+
+#include "FileOperator/IFileOpSource.h"
+#include "demux/iso_demux/Boxes.h"
+
+// MP4 and QuickTime files carry their own index, so nothing is walked and nothing called back.
+class CISOSource final : public IFileOpSource {
+ public:
+  uint32_t RegisterIndexCallBack(const Callback&) override { return kFileOk; }
+  uint32_t GetFileIndex(FILEANA_KEYFRAME_NODE* first, uint32_t* count) override;
+  uint32_t GetFilePosBy(int type, const MEDIA_SYSTEM_TIME* time, uint32_t frame, uint32_t time_stamp,
+                        FILEANA_KEYFRAME_NODE* found) override;
+  uint32_t GetFileIndexProgress(float* percent) const override;
+
+ private:
+  uint32_t GetFileInfo(std::span<const uint8_t> header) override;
+  bool SetFileIndex() override;
+
+  std::vector<uint8_t> index_;  // the "moov" box, into which the movie points
+  zelvo::iso::Movie movie_;
+};

@@ -1,0 +1,52 @@
+#include "FileOperator/FileDescription.h"
+
+#include <algorithm>
+#include <tuple>
+
+FileDescription::FileDescription() {
+  int time = 0;
+  auto connect = [&](auto& records, auto& pointers) {
+    for (size_t i = 0; i < std::size(records); ++i, ++time) {
+      records[i].absolute_start = &times_[time][0];
+      records[i].absolute_end = &times_[time][1];
+      pointers[i] = &records[i];
+    }
+  };
+  connect(video_, info_.video);
+  connect(audio_, info_.audio);
+  connect(private_, info_.private_data);
+}
+
+void CKeyFrameList::AddToList(const Entry& entry) {
+  FILEANA_KEYFRAME_NODE* previous = nodes_.empty() ? nullptr : &nodes_.back().node;
+  Node& added = nodes_.emplace_back();
+  added.time = entry.time;
+  added.node = {previous,     nullptr,     entry.file_position, entry.time_stamp,         entry.frame_number,
+                entry.length, &added.time, entry.reference,     entry.reference_distance, {}};
+  if (previous) previous->next = &added.node;
+}
+
+template <typename IsBehind>
+const FILEANA_KEYFRAME_NODE* CKeyFrameList::FindLast(IsBehind is_behind) const {
+  const auto behind = std::ranges::find_if(nodes_, [&](const Node& entry) { return is_behind(entry); });
+  return behind == nodes_.begin() ? nullptr : &std::prev(behind)->node;
+}
+
+const FILEANA_KEYFRAME_NODE* CKeyFrameList::FindNodeByFrameNum(uint32_t number) const {
+  // Above the last one there is nothing.
+  if (nodes_.empty() || static_cast<uint32_t>(nodes_.back().node.frame_number) < number) return nullptr;
+  return FindLast([&](const Node& entry) { return static_cast<uint32_t>(entry.node.frame_number) > number; });
+}
+
+const FILEANA_KEYFRAME_NODE* CKeyFrameList::FindNodeByTimeStamp(uint32_t time_stamp) const {
+  const auto* found =
+      FindLast([&](const Node& entry) { return static_cast<uint32_t>(entry.node.time_stamp) > time_stamp; });
+  return found ? found : PointToHead();
+}
+
+const FILEANA_KEYFRAME_NODE* CKeyFrameList::FindNodeBySysTime(const MEDIA_SYSTEM_TIME& time) const {
+  auto order = [](const MEDIA_SYSTEM_TIME& t) {
+    return std::tuple(t.year, t.month, t.day, t.hour, t.minute, t.second);
+  };
+  return FindLast([&](const Node& entry) { return order(entry.time) > order(time); });
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <deque>
+
+#include "ZelvoFile.h"
+
+// What the functions of this room answer.
+enum FileResult : uint32_t {
+  kFileOk = 0,
+  kFileFailed = 0x80000000,  // not found, no more data, no index yet
+  kFileNotReady = 0x80000001,
+  kFileArgument = 0x80000002,
+  kFileError = 0x80000003,
+  kFileNoMemory = 0x80000004,
+  kFileNoRoom = 0x80000005,
+  kFileNotSupported = 0x80000006,
+  kFileNoHandle = 0x80000007,
+};
+
+// A frame number that the stream doesn't carry.
+constexpr uint64_t kNotNumbered = 0xFFFFFFFF;
+
+// The public record with the stream records that it points to.
+class FileDescription {
+ public:
+  FileDescription();
+  FileDescription(const FileDescription&) = delete;
+  FileDescription& operator=(const FileDescription&) = delete;
+
+  const FILEANA_INFO& Info() const { return info_; }
+  FILEANA_INFO& Info() { return info_; }
+  FILEANA_VIDEO_INFO& Video() { return video_[0]; }
+  FILEANA_AUDIO_INFO& Audio() { return audio_[0]; }
+
+ private:
+  static constexpr int kVideo = 8, kAudio = 4, kPrivate = 4;
+  FILEANA_INFO info_ = {};
+  FILEANA_VIDEO_INFO video_[kVideo] = {};
+  FILEANA_AUDIO_INFO audio_[kAudio] = {};
+  FILEANA_PRIVATE_INFO private_[kPrivate] = {};
+  MEDIA_SYSTEM_TIME times_[kVideo + kAudio + kPrivate][2] = {};
+};
+
+// The key frames of a file, in file order. Entries stay where they are.
+class CKeyFrameList {
+ public:
+  struct Entry {
+    uint64_t file_position = 0;
+    uint64_t time_stamp = 0;
+    uint64_t frame_number = 0;
+    uint32_t length = 0;
+    MEDIA_SYSTEM_TIME time = {};
+    uint32_t reference = 0;
+    uint32_t reference_distance = 0;
+  };
+  void AddToList(const Entry& entry);
+  uint32_t GetNodeCount() const { return static_cast<uint32_t>(nodes_.size()); }
+  const FILEANA_KEYFRAME_NODE* PointToHead() const { return nodes_.empty() ? nullptr : &nodes_.front().node; }
+
+  // The last entry at or before what is asked for; null before the first, but the first for a time stamp.
+  const FILEANA_KEYFRAME_NODE* FindNodeByFrameNum(uint32_t number) const;
+  const FILEANA_KEYFRAME_NODE* FindNodeByTimeStamp(uint32_t time_stamp) const;
+  const FILEANA_KEYFRAME_NODE* FindNodeBySysTime(const MEDIA_SYSTEM_TIME& time) const;
+
+ private:
+  struct Node {
+    FILEANA_KEYFRAME_NODE node = {};
+    MEDIA_SYSTEM_TIME time = {};
+  };
+  template <typename IsBehind>
+  const FILEANA_KEYFRAME_NODE* FindLast(IsBehind is_behind) const;
+
+  std::deque<Node> nodes_;
+};

@@ -1,0 +1,33 @@
+#include "demux/iso_demux/FindMovie.h"
+
+#include "common/ByteReader.h"
+#include "demux/iso_demux/Boxes.h"
+#include "demux/iso_demux/IsoDemux.h"
+
+namespace zelvo::iso {
+
+uint32_t get_moov_size(const InputFile& file, MoviePlace* movie) {
+  constexpr uint64_t kLongHeader = 16;
+  for (uint64_t at = 0; at < file.Size();) {
+    uint8_t header[kLongHeader];
+    ByteReader in(header, file.ReadAt(at, header));
+    uint64_t size = in.U32Be();
+    const uint32_t type = in.U32Be();
+    if (!in.Ok()) break;
+    uint64_t least = Box::kHeader;
+    if (size == 0) size = file.Size() - at;  // the last box
+    if (size == 1) {
+      size = in.U64Be();
+      least = kLongHeader;
+    }
+    if (size < least || size > file.Size() - at) break;
+    if (type == FourCC("moov")) {
+      *movie = {at, size};
+      return kIsoOk;
+    }
+    at += size;
+  }
+  return kIsoFileFailure;
+}
+
+}  // namespace zelvo::iso

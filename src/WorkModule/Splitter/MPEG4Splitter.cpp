@@ -1,0 +1,102 @@
+#include "src/WorkModule/Splitter/MPEG4Splitter.h"
+
+#include <new>
+
+namespace {
+
+uint32_t Codec(uint32_t codec) {
+  switch (codec) {
+    case kIsoH264:
+      return kCodecH264;
+    case kIsoH265:
+      return kCodecHevc;
+    case kIsoMpeg4:
+      return kCodecMpeg4;
+    case kIsoAac:
+      return kCodecAac;
+    case kIsoG711A:
+      return kCodecG711A;
+    case kIsoG711U:
+      return kCodecG711U;
+    default:
+      return kCodecNone;
+  }
+}
+
+}  // namespace
+
+uint32_t CMPEG4Splitter::SetStreamMode(int mode) {
+  stream_mode_ = mode;
+  return MP_OK;
+}
+
+uint32_t CMPEG4Splitter::Create(uint32_t mode, const char* path) {
+  ISO_DEMUX_PARAM param = {};
+  param.mode = mode;
+  param.path = path;
+  if (ISODemux_GetMemSize(&param) != kIsoOk) return MP_E_END_OF_DATA;
+  memory_.reset(static_cast<uint8_t*>(ZR_Aligned_Malloc(param.memory_size, 64)));
+  if (!memory_) return MP_E_NO_MEMORY;
+  param.memory = memory_.get();
+  is_stream_ = mode == kIsoStream;
+  return ISODemux_Create(&param, &handle_) == kIsoOk ? uint32_t{MP_OK} : MP_E_END_OF_DATA;
+}
+
+uint32_t CMPEG4Splitter::Open(const std::string& path) {
+  if (!buffer_) buffer_.reset(new (std::nothrow) uint8_t[kIsoMaxFrame]);
+  return buffer_ ? Create(kIsoFile, path.c_str()) : uint32_t{MP_E_NO_MEMORY};
+}
+
+void CMPEG4Splitter::CloseFile() {
+  if (handle_) ISODemux_Destroy(handle_);
+  handle_ = nullptr;
+  memory_.reset();
+}
+
+uint32_t CMPEG4Splitter::ReadFrame(std::optional<uint32_t> video_frame, Payload* payload) {
+  if (is_stream_) return MP_E_END_OF_DATA;  // the application pushes what it wants to see
+  ISO_DEMUX_PROCESS_PARAM call = {};
+  call.data = buffer_.get();
+  call.length = kIsoMaxFrame;
+  call.locate = video_frame ? kIsoByNumber : kIsoNextFrame;
+  call.frame_number = video_frame.value_or(0);
+  const uint32_t result = ISODemux_Process(&call, handle_);
+  if (result == kIsoEndOfVideo) return MP_E_END_OF_DATA;
+  if (result == kIsoOk) *payload = Describe(*call.output);
+  return MP_OK;
+}
+
+CMPEG4Splitter::Payload CMPEG4Splitter::Describe(const _ISO_DEMUX_OUTPUT_& frame) {
+  Payload payload;
+  payload.codec = Codec(frame.codec);
+  payload.data = frame.data;
+  payload.length = frame.length;
+  payload.time = frame.time;
+  payload.number = frame.frame_number;
+  payload.frame_rate = frame.frame_rate;
+  payload.audio = {frame.channels, frame.bits_per_sample, frame.sample_rate, 0, 0, 0};
+  payload.last = frame.last_frame != 0;
+  return payload;
+}
+
+uint32_t CMPEG4Splitter::SplitData(uint8_t* data, uint32_t length, uint32_t* word) {
+  const bool stream = IsOpen() ? is_stream_ : stream_mode_ != -1;
+  if (!stream || !data || length == 0) return CFileSplitter::SplitData(data, length, word);
+  DropFrame();
+  if (!IsOpen()) {
+    if (const uint32_t result = Create(kIsoStream, nullptr)) {
+      CloseFile();
+      return result;
+    }
+  }
+  ISO_DEMUX_PROCESS_PARAM call = {};
+  call.data = data;
+  call.length = length;
+  const uint32_t result = ISODemux_Process(&call, handle_);
+  *word = call.remaining;
+  if (result == kIsoMoreInput) return MP_E_NEED_MORE_DATA;
+  if (result != kIsoOk) return MP_E_SPLIT;
+  const Payload payload = Describe(*call.output);
+  const uint32_t processed = ProcessPayload(payload);
+  return payload.last ? uint32_t{MP_E_END_OF_DATA} : processed;
+}

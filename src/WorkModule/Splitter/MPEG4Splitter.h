@@ -1,0 +1,37 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "ZR_CrossPlatformLib/ZR_Memory.h"
+#include "demux/iso_demux/IsoDemux.h"
+#include "src/WorkModule/Splitter/FileSplitter.h"
+
+// MP4 files by path, and MP4 data that the application pushes.
+class CMPEG4Splitter final : public CFileSplitter {
+ public:
+  explicit CMPEG4Splitter(ISplitterStage* stage) : CFileSplitter(stage) {}
+  ~CMPEG4Splitter() override { CMPEG4Splitter::CloseFile(); }
+
+  using CFileSplitter::SplitData;
+  // In stream mode the word tells how many of the bytes are to be given again.
+  uint32_t SplitData(uint8_t* data, uint32_t length, uint32_t* word) override;
+  // -1: files, otherwise pushed data. Holds from the next opening on.
+  uint32_t SetStreamMode(int mode) override;
+
+ private:
+  bool IsOpen() const override { return handle_ != nullptr; }
+  uint32_t Open(const std::string& path) override;
+  void CloseFile() override;
+  uint32_t ReadFrame(std::optional<uint32_t> video_frame, Payload* payload) override;
+  uint32_t FirstNumber() const override { return 1; }
+
+  uint32_t Create(uint32_t mode, const char* path);
+  static Payload Describe(const _ISO_DEMUX_OUTPUT_& frame);
+
+  std::atomic<int> stream_mode_ = -1;
+  bool is_stream_ = false;
+  ZR_AlignedPtr<uint8_t> memory_;
+  std::unique_ptr<uint8_t[]> buffer_;
+  void* handle_ = nullptr;
+};

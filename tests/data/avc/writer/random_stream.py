@@ -1,0 +1,420 @@
+"""Writes an H.264 stream of random syntax, for what no common encoder makes.
+
+    random_stream.py SEED OUT.264 [NAME=VALUE...]
+
+Values that are not given are drawn: fields, cabac, transform8, b, weighted, poc_type, refs, constrained_intra, scaling,
+slices, marking, width, height, pictures, direct_8x8_inference. The pictures are noise; equality with another decoder is
+what counts.
+"""
+import random
+import sys
+
+import codes
+from macroblock import MacroblockWriter
+from references import BOTTOM, FRAME, TOP, References, Frame, order_count
+
+
+class Settings:
+    """What the parameter sets say."""
+
+    def __init__(self, rng, given):
+        draw = {
+            "fields": rng.random() < 0.4, "cabac": rng.random() < 0.6, "transform8": rng.random() < 0.5,
+            "b": rng.random() < 0.7, "weighted": rng.randrange(3), "poc_type": rng.choice((0, 0, 1, 2)),
+            "refs": rng.randint(1, 5), "constrained_intra": rng.random() < 0.3, "scaling": rng.random() < 0.3,
+            "slices": rng.randint(1, 4), "marking": rng.random() < 0.5, "width": rng.randint(4, 6),
+            "height": rng.choice((4, 6)), "pictures": 10, "direct_8x8_inference": rng.random() < 0.6,
+        }
+        draw.update(given)
+        self.__dict__.update(draw)
+        self.b = self.b and self.poc_type != 2
+        self.direct_8x8_inference = self.direct_8x8_inference or self.fields
+        self.high = self.transform8 or self.scaling
+        self.profile = 100 if self.high else 77
+        self.level_budget = 150 if self.scaling else 300
+        self.log2_frame_num = 4
+        self.log2_poc = 8
+        self.chroma_offsets = [rng.randint(-12, 12) for _ in range(2)] if self.high else [rng.randint(-12, 12)] * 2
+        self.cycle = [rng.randint(1, 4) for _ in range(rng.randrange(1, 4))]
+        self.non_ref_offset = -1
+
+
+def write_scaling(bits, rng, count):
+    """Lists that are absent, the default, cut short or whole."""
+    for i in range(count):
+        present = rng.random() < 0.6
+        bits.u(1, present)
+        if not present:
+            continue
+        last = 8
+        if rng.random() < 0.15:
+            bits.se(-8)
+            continue
+        stop = rng.choice((4, 16, 64))
+        for k in range(16 if i < 6 else 64):
+            if k == stop:
+                bits.se(-last)
+                break
+            value = rng.randint(6, 30)
+            bits.se(value - last)
+            last = value
+
+
+def sequence_set(s, rng):
+    b = codes.Bits()
+    b.u(8, s.profile)
+    b.u(8, 0)
+    b.u(8, 30)
+    b.ue(0)
+    if s.high:
+        for value in (1, 0, 0):
+            b.ue(value)
+        b.u(1, 0)
+        matrix = s.scaling and rng.random() < 0.7
+        b.u(1, matrix)
+        if matrix:
+            write_scaling(b, rng, 8)
+    b.ue(s.log2_frame_num - 4)
+    b.ue(s.poc_type)
+    if s.poc_type == 0:
+        b.ue(s.log2_poc - 4)
+    if s.poc_type == 1:
+        b.u(1, 0)
+        b.se(s.non_ref_offset)
+        b.se(1)  # bottom field behind its top field
+        b.ue(len(s.cycle))
+        for offset in s.cycle:
+            b.se(offset)
+    b.ue(s.refs)
+    b.u(1, 0)
+    b.ue(s.width - 1)
+    b.ue((s.height // 2 if s.fields else s.height) - 1)
+    b.u(1, not s.fields)
+    if s.fields:
+        b.u(1, 0)
+    b.u(1, s.direct_8x8_inference)
+    b.u(1, 0)
+    b.u(1, 1)  # VUI: only how far pictures are reordered
+    b.u(8, 0)
+    b.u(1, 1)
+    b.u(1, 1)
+    for value in (0, 0, 10, 10, 3 if s.b else 0, 16):
+        b.ue(value)
+    return codes.nal_unit(3, 7, b.payload())
+
+
+def picture_set(s, rng):
+    b = codes.Bits()
+    b.ue(0)
+    b.ue(0)
+    b.u(1, s.cabac)
+    b.u(1, 0)
+    b.ue(0)
+    b.ue(0)
+    b.ue(0)
+    b.u(1, s.weighted > 0)
+    b.u(2, s.weighted)
+    b.se(0)
+    b.se(0)
+    b.se(s.chroma_offsets[0])
+    b.u(1, 1)
+    b.u(1, s.constrained_intra)
+    b.u(1, 0)
+    if s.high:
+        b.u(1, s.transform8)
+        matrix = s.scaling and rng.random() < 0.7
+        b.u(1, matrix)
+        if matrix:
+            write_scaling(b, rng, 8 if s.transform8 else 6)
+        b.se(s.chroma_offsets[1])
+    return codes.nal_unit(3, 8, b.payload())
+
+
+class Slice:
+    pass
+
+
+class StreamWriter:
+    def __init__(self, seed, given):
+        self.rng = random.Random(seed)
+        self.s = Settings(self.rng, given)
+        self.refs = References(self.s.refs, 1 << self.s.log2_frame_num)
+        self.frame_num = 0
+        self.prev_offset = 0
+        self.prev_frame_num = 0
+        self.out = bytearray(sequence_set(self.s, self.rng) + picture_set(self.s, self.rng))
+
+    def run(self):
+        """Groups of a reference picture and the pictures shown before it."""
+        shown = 0
+        while shown < self.s.pictures:
+            idr = shown == 0
+            between = self.rng.randrange(3) if self.s.b and not idr else 0
+            self.write_picture(idr, shown + between, True)
+            places = list(range(shown, shown + between))
+            self.rng.shuffle(places)
+            for place in places:
+                self.write_picture(False, place, self.rng.random() < 0.5)
+            shown += between + 1
+        return bytes(self.out)
+
+    def write_picture(self, idr, place, reference):
+        s, rng = self.s, self.rng
+        # Pictures without references to them can't follow each other in output order type 2.
+        reference = reference or s.poc_type == 2
+        frame = Frame(0 if idr else self.frame_num)
+        if idr:
+            self.refs.frames = []
+        structures = (TOP, BOTTOM) if s.fields else (FRAME,)
+        for structure in structures:
+            field_idr = idr and structure != BOTTOM
+            poc = 2 * place + (structure == BOTTOM)
+            frame.poc[structure] = poc
+            marking = self.plan_marking(frame, structure, field_idr) if reference else None
+            self.write_structure(frame, structure, field_idr, poc, reference, marking)
+            if reference:
+                self.mark(frame, structure, field_idr, marking)
+        if reference:
+            self.frame_num = (frame.number + 1) % (1 << s.log2_frame_num)
+
+    # --- marking
+
+    def plan_marking(self, frame, structure, idr):
+        """Operations that leave room for the picture, or None for the sliding window."""
+        s, rng = self.s, self.rng
+        if idr:
+            return {"long": s.marking and rng.random() < 0.3}
+        if not s.marking or rng.random() < 0.4:
+            return None
+        if structure == BOTTOM and frame.long is not None:
+            return [(6, frame.long)]
+        operations = []
+        others = lambda: [f for f in self.refs.frames if f.marks and f is not frame]
+        drop = lambda f: operations.append((2 if f.long is not None else 1, f))
+        if rng.random() < 0.5 and self.refs.short() and s.refs > 1:
+            if not self.refs.long_limit:
+                operations.append((4, s.refs - 1))
+            candidates = [f for f in self.refs.short() if f is not frame]
+            if candidates:
+                target = rng.choice(candidates)
+                index = rng.randrange(self.refs.long_limit or s.refs - 1)
+                operations.append((3, target, index))
+        gone = {id(o[1]) for o in operations if o[0] in (1, 2)}
+        taken = {o[2] for o in operations if o[0] == 3}
+        moved = {id(o[1]) for o in operations if o[0] == 3}
+        left = [f for f in others() if id(f) not in gone and (id(f) in moved or f.long is None or f.long not in taken)]
+        free = [f for f in left if id(f) not in moved]
+        need = len(left) + (structure != BOTTOM) - s.refs if structure != BOTTOM else 0
+        rng.shuffle(free)
+        while need > 0 or (free and rng.random() < 0.15):
+            if not free:
+                return None
+            drop(free.pop())
+            need -= 1
+        return operations
+
+    def numbers(self, target, structure, frame_num):
+        """The picture numbers of a frame's marked fields, the current parity first."""
+        if structure == FRAME:
+            return [self.refs.number_of((target, FRAME), FRAME, frame_num)[0]]
+        return [self.refs.number_of((target, p), structure, frame_num)[0]
+                for p in (structure, FRAME - structure) if target.marks & p]
+
+    def write_marking(self, b, frame, structure, idr, marking):
+        if idr:
+            b.u(1, 0)
+            b.u(1, marking["long"])
+            return
+        b.u(1, marking is not None)
+        if marking is None:
+            return
+        current = frame.number if structure == FRAME else 2 * frame.number + 1
+        for operation in marking:
+            kind = operation[0]
+            if kind in (1, 2, 3):
+                for number in self.numbers(operation[1], structure, frame.number):
+                    b.ue(kind)
+                    b.ue(number if kind == 2 else current - number - 1)
+                    if kind == 3:
+                        b.ue(operation[2])
+            else:
+                b.ue(kind)
+                b.ue(operation[1])
+        b.ue(0)
+
+    def mark(self, frame, structure, idr, marking):
+        refs = self.refs
+        if idr:
+            frame.long = 0 if marking["long"] else None
+            refs.long_limit = int(marking["long"])
+        elif marking is None:
+            if structure != BOTTOM:
+                refs.slide(frame)
+        else:
+            for operation in marking:
+                kind = operation[0]
+                if kind in (1, 2):
+                    operation[1].marks = 0
+                elif kind == 3:
+                    for f in refs.frames:
+                        if f.long == operation[2] and f is not operation[1]:
+                            f.marks = 0
+                    operation[1].long = operation[2]
+                elif kind == 4:
+                    refs.long_limit = operation[1]
+        refs.add(frame, structure)
+
+    # --- slices
+
+    def write_structure(self, frame, structure, idr, poc, reference, marking):
+        s, rng = self.s, self.rng
+        rows = s.height // 2 if s.fields else s.height
+        total = rows * s.width
+        starts = [0] + sorted(rng.sample(range(1, total), s.slices - 1))
+        picture = {}
+        frame.seen[structure] = set()
+        for index, (start, end) in enumerate(zip(starts, starts[1:] + [total])):
+            slice_ = self.make_slice(frame, structure, idr, poc, index)
+            b = codes.Bits()
+            self.write_header(b, slice_, start, frame, structure, idr, poc, reference, marking)
+            cabac = None
+            if s.cabac:
+                b.align("1")
+                contexts = codes.CONTEXTS_I if slice_.type == "I" else codes.CONTEXTS_PB[slice_.cabac_init]
+                cabac = codes.Cabac(b, contexts, slice_.qp)
+            writer = MacroblockWriter(rng, slice_, picture, b, cabac)
+            for at in range(start, end):
+                writer.write(writer.make(at % s.width, at // s.width), at == end - 1)
+            self.out += codes.nal_unit(2 if reference else 0, 5 if idr else 1, b.payload())
+
+    def make_slice(self, frame, structure, idr, poc, index):
+        s, rng = self.s, self.rng
+        slice_ = Slice()
+        slice_.id, slice_.sps, slice_.pps = index, s, s
+        slice_.field = structure != FRAME
+        slice_.qp = rng.randint(10, 40)
+        slice_.cabac_init = rng.randrange(3)
+        slice_.active = [0, 0]
+        slice_.lists = []
+        slice_.spatial = 1
+        kinds = ["I"]
+        p_lists = self.refs.lists("P", structure, frame.number, poc)
+        if p_lists[0]:
+            kinds += ["P"] * 4 + ["B"] * 6 * s.b
+        slice_.type = "I" if idr else rng.choice(kinds)
+        if slice_.type == "I":
+            return slice_
+        lists = p_lists if slice_.type == "P" else self.refs.lists("B", structure, frame.number, poc, frame)
+        slice_.changes = []
+        for which, entries in enumerate(lists):
+            count = rng.randint(1, len(entries))
+            changes = [rng.choice(entries) for _ in range(rng.randint(1, count))] if rng.random() < 0.3 else []
+            for place, entry in enumerate(changes):
+                rest = [e for e in entries[place:] if e != entry]
+                entries = entries[:place] + [entry] + rest
+            slice_.changes.append(changes)
+            slice_.active[which] = count
+            slice_.lists.append(entries[:count])
+        if slice_.type == "B":
+            # Temporal prediction needs the pictures that the co-located one refers to.
+            col, parity = slice_.lists[1][0]
+            known = set(slice_.lists[0])
+            slice_.spatial = int(not col.seen.get(parity, {None}) <= known or rng.random() < 0.4)
+        frame.seen[structure].update(*slice_.lists)
+        return slice_
+
+    def write_header(self, b, slice_, start, frame, structure, idr, poc, reference, marking):
+        s, rng = self.s, self.rng
+        b.ue(start)
+        b.ue({"P": 0, "B": 1, "I": 2}[slice_.type])
+        b.ue(0)
+        b.u(s.log2_frame_num, frame.number)
+        if s.fields:
+            b.u(1, 1)
+            b.u(1, structure == BOTTOM)
+        if idr:
+            b.ue(0)
+        if s.poc_type == 0:
+            b.u(s.log2_poc, poc % (1 << s.log2_poc))
+        elif s.poc_type == 1:
+            b.se(poc - self.expected_order(frame, structure, idr, reference))
+        if slice_.type == "B":
+            b.u(1, slice_.spatial)
+        if slice_.type != "I":
+            self.write_lists(b, slice_, frame, structure)
+            if s.weighted and (slice_.type == "P" or s.weighted == 1):
+                self.write_weights(b, slice_)
+        if reference:
+            self.write_marking(b, frame, structure, idr, marking)
+        if s.cabac and slice_.type != "I":
+            b.ue(slice_.cabac_init)
+        b.se(slice_.qp - 26)
+        deblocking = rng.choice((0, 0, 1, 2))
+        b.ue(deblocking)
+        if deblocking != 1:
+            b.se(rng.randint(-6, 6))
+            b.se(rng.randint(-6, 6))
+
+    def expected_order(self, frame, structure, idr, reference):
+        """expectedPicOrderCnt of type 1, with what the sequence set adds to it."""
+        s = self.s
+        if structure != BOTTOM and not getattr(frame, "offset", None):
+            offset = 0 if idr else self.prev_offset + (frame.number < self.prev_frame_num) * (1 << s.log2_frame_num)
+            frame.offset = (offset,)
+            self.prev_offset, self.prev_frame_num = offset, frame.number
+        count = frame.offset[0] + frame.number - (not reference and frame.offset[0] + frame.number > 0)
+        expected = 0
+        if count > 0:
+            cycles, rest = divmod(count - 1, len(s.cycle))
+            expected = cycles * sum(s.cycle) + sum(s.cycle[:rest + 1])
+        expected += 0 if reference else s.non_ref_offset
+        return expected + (structure == BOTTOM)
+
+    def write_lists(self, b, slice_, frame, structure):
+        count = len(slice_.lists)
+        b.u(1, 1)
+        for active in slice_.active[:count]:
+            b.ue(active - 1)
+        max_num = self.refs.max_frame_num << (structure != FRAME)
+        for changes in slice_.changes:
+            predicted = frame.number if structure == FRAME else 2 * frame.number + 1
+            b.u(1, bool(changes))
+            if not changes:
+                continue
+            for entry in changes:
+                number, long_term = self.refs.number_of(entry, structure, frame.number)
+                if long_term:
+                    b.ue(2)
+                    b.ue(number)
+                    continue
+                difference = (number - predicted) % max_num or max_num
+                add = self.rng.random() < 0.5
+                b.ue(int(add))
+                b.ue((difference if add else max_num - difference or max_num) - 1)
+                predicted = number
+            b.ue(3)
+
+    def write_weights(self, b, slice_):
+        rng = self.rng
+        denominators = [rng.randrange(7) for _ in range(2)]
+        for value in denominators:
+            b.ue(value)
+        for active in slice_.active:
+            for _ in range(active):
+                for component, parts in ((0, 1), (1, 2)):
+                    present = rng.random() < 0.6
+                    b.u(1, present)
+                    for _ in range(parts * present):
+                        near = 1 << denominators[component]
+                        b.se(rng.choice((rng.randint(-63, 63), min(near + rng.randint(-5, 5), 63))))
+                        b.se(rng.choice((0, rng.randint(-20, 20), rng.randint(-128, 127))))
+
+
+def main():
+    given = dict(a.split("=") for a in sys.argv[3:])
+    stream = StreamWriter(int(sys.argv[1]), {k: int(v) for k, v in given.items()}).run()
+    open(sys.argv[2], "wb").write(stream)
+
+
+if __name__ == "__main__":
+    main()

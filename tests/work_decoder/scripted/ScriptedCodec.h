@@ -1,0 +1,24 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "ZR_VDecode/VDecoder.h"
+
+// The video codecs, as a test wants them. Decodes within the call.
+struct ScriptedCodec {
+  int32_t created = kVdecOk;
+  int32_t initialised = kVdecOk;
+  int32_t checked = kVdecOk;
+  std::function<int32_t(const _ZR_VDEC_DECODE_PROC_INFO_STR_&, _ZR_VDEC_DECODE_OUTPUT_INFO_STR_*, uint32_t* pictures)>
+      decode = [](const auto&, auto*, uint32_t* pictures) {
+        *pictures = 1;
+        return int32_t{kVdecOk};
+      };
+
+  int handles = 0;
+  int instances = 0;
+  std::vector<uint32_t> decoded;  // frame types
+  std::vector<uint8_t> first_bytes;
+};
+extern ScriptedCodec g_codec;
