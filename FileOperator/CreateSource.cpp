@@ -1,8 +1,14 @@
+#include "FileOperator/CAVISource.h"
 #include "FileOperator/CISOSource.h"
+#include "FileOperator/CVekSource.h"
 #include "common/MediaTypes.h"
 
 std::shared_ptr<IFileOpSource> CreateFileOpSource(uint32_t system_format) {
   switch (system_format) {
+    case kFormatOwn:
+      return std::make_shared<CVekSource>();
+    case kFormatAvi:
+      return std::make_shared<CAVISource>();
     case kFormatMp4:
       return std::make_shared<CISOSource>();
     default:

@@ -42,6 +42,11 @@ void CIDMXRTPSplitter::Assembly::Clear() {
   clear = 0;
 }
 
+void CIDMXRTPSplitter::Assembly::Free() {
+  bytes.Free();
+  clear = 0;
+}
+
 uint32_t CIDMXRTPSplitter::CreateHandle(const IDMX_PARAM* param) {
   if (!param) return kIdmxNoMemory;
   video_tracks_ = std::max(param->video_tracks, 1u);
@@ -164,9 +169,10 @@ uint32_t CIDMXRTPSplitter::ProcessVideoPayload(const _RTP_DEMUX_OUTPUT_& payload
   }
   const bool units = payload.codec == kRtpH264 || payload.codec == kRtpH265 || payload.codec == kRtpSvac;
   constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
-  uint32_t result = units && payload.start ? Gather(&video_, payload, kStartCode) : 0;
-  if (result == 0) result = Gather(&video_, payload, bytes);
-  return result != 0 || !payload.marker ? result : ProcessVideo();
+  Track& track = TrackOf(payload.ssrc);
+  uint32_t result = units && payload.start ? Gather(&track.video, payload, kStartCode) : 0;
+  if (result == 0) result = Gather(&track.video, payload, bytes);
+  return result != 0 || !payload.marker ? result : ProcessVideo(&track);
 }
 
 uint32_t CIDMXRTPSplitter::ProcessAudioPayload(const _RTP_DEMUX_OUTPUT_& payload) {
@@ -205,49 +211,54 @@ void CIDMXRTPSplitter::BeginFrame(Assembly* assembly, IdmxKind kind, uint32_t co
   out_.encryption = assembly->encryption;
 }
 
-void CIDMXRTPSplitter::DecryptVideo() {
-  const uint32_t codec = CodecOf(video_.codec);
+void CIDMXRTPSplitter::DecryptVideo(Assembly* video) {
+  const uint32_t codec = CodecOf(video->codec);
   // MPEG-4 frames are sent with two bytes more when they are encrypted.
-  if (codec == kCodecMpeg4) video_.bytes.Erase(video_.clear, 2);
-  zelvo::DecryptVideo(codec, video_.bytes.Bytes().subspan(video_.clear), Key(),
-                      zelvo::EncryptionRounds(video_.encryption));
+  if (codec == kCodecMpeg4) video->bytes.Erase(video->clear, 2);
+  zelvo::DecryptVideo(codec, video->bytes.Bytes().subspan(video->clear), Key(),
+                      zelvo::EncryptionRounds(video->encryption));
+  video->clear = video->bytes.Size();
 }
 
-uint32_t CIDMXRTPSplitter::ProcessVideo() {
-  const uint32_t codec = CodecOf(video_.codec);
-  const bool locked = IsLocked(video_.encryption);
-  if (video_.encryption != 0 && !locked) DecryptVideo();
-  video_.clear = video_.bytes.Size();
+uint32_t CIDMXRTPSplitter::ProcessVideo(Track* track) {
+  Assembly& assembly = track->video;
+  const uint32_t codec = CodecOf(assembly.codec);
+  const bool locked = IsLocked(assembly.encryption);
   VIDEO_CODEC_INFO info = {};
   uint32_t result = 0;
   if (!locked) {
-    result = ReadCodecInfo(codec, video_.bytes.Bytes(), &info);
+    if (assembly.encryption != 0) DecryptVideo(&assembly);
+    result = ReadCodecInfo(codec, assembly.bytes.Bytes(), &info);
     const bool waits = codec == kCodecH264 || codec == kCodecMpeg4;
-    if (result == kIdmxUnreadable && waits && video_.bytes.Size() < kParameterSets) return 0;
+    if (result == kIdmxUnreadable && waits && assembly.bytes.Size() < kParameterSets) return 0;
   }
 
-  BeginFrame(&video_, kIdmxVideo, codec);
-  if (locked) {
-    out_.encryption |= kIdmxNoKey;
-    out_.video.stream_id = video_.ssrc;
-  }
+  BeginFrame(&assembly, kIdmxVideo, codec);
+  out_.video.stream_id = assembly.ssrc;
   if (result == kIdmxUnreadable) Finish({});
   if (result != 0) return result;
-  if (!locked) GetVideoFrameInfo(&TrackOf(video_.ssrc), info);
+  if (locked) {
+    out_.encryption |= kIdmxNoKey;
+  } else {
+    const int64_t now = track->TimeOf(assembly.time_stamp);
+    const bool sampled = codec == kCodecMjpeg || codec == kCodecHevc || codec == kCodecH264;
+    if (sampled && TakeWatermarkSample(codec, frame_.Bytes(), assembly.time_stamp, &watermark_)) {
+      watermark_time_ = now;
+    } else if (codec == kCodecMjpeg) {
+      return kIdmxBadData;  // its first piece was lost
+    }
+    GetVideoFrameInfo(track, now, info);
+  }
   Finish(frame_.Bytes());
   return 0;
 }
 
 // Says nothing of the frames in front of a track's first key frame.
-void CIDMXRTPSplitter::GetVideoFrameInfo(Track* track, const VIDEO_CODEC_INFO& codec) {
-  constexpr int kStampsPerMs = 90;
+void CIDMXRTPSplitter::GetVideoFrameInfo(Track* track, int64_t now, const VIDEO_CODEC_INFO& codec) {
   constexpr size_t kSkipped = 20;
   const std::span<const uint8_t> frame = frame_.Bytes();
-  const int64_t now = zelvo::FloorDivide(track->stamps.Extend(video_.time_stamp), kStampsPerMs);
-  const bool sampled = out_.codec == kCodecMjpeg || out_.codec == kCodecHevc || out_.codec == kCodecH264;
-  if (sampled && TakeWatermarkSample(out_.codec, frame, video_.time_stamp, &watermark_)) watermark_time_ = now;
-
-  const uint32_t flags = video_.has_maker ? video_.device.video_flags : 0;
+  const Assembly& assembly = track->video;
+  const uint32_t flags = assembly.has_maker ? assembly.device.video_flags : 0;
   if (codec.frame_type == kFrameI) track->started = true;
   if (flags & kSmartStream && frame.size() > kSkipped &&
       zelvo::SmartFrameType(frame.subspan(kSkipped), zelvo::StartCodes::kAny) == kSmartRefersToKey) {
@@ -258,14 +269,15 @@ void CIDMXRTPSplitter::GetVideoFrameInfo(Track* track, const VIDEO_CODEC_INFO& c
   if (codec.frame_type == kFrameI && codec.width != 0 && codec.height != 0) track->codec = codec;
 
   _IDMX_VIDEO_INFO& video = out_.video;
-  if (video_.has_maker) {
+  if (assembly.has_maker) {
     constexpr uint32_t kNotNumbered = 0xFFFFFFFF;
-    DescribeVideo(video_.track, &video);
+    DescribeVideo(assembly.track, &video);
     video.frame_number = kNotNumbered;
+    video.time_attribute = assembly.device.time_attribute;
     if (flags == kWithSmartTime) {
-      video.smart_time = TakeSmartTime(now - *track->first_time, FrameInterval(video_.track.frame_rate));
+      video.smart_time = TakeSmartTime(now - *track->first_time, FrameInterval(assembly.track.frame_rate));
     }
-    if (codec.frame_type == kFrameI) track->clock.Set(video_.device.time, now);
+    if (codec.frame_type == kFrameI) track->clock.Set(assembly.device.time, now);
     device_time_ = track->clock.At(now);
   } else {
     video.frame_rate = UsableRate(track->codec.frame_rate);
@@ -280,8 +292,6 @@ void CIDMXRTPSplitter::GetVideoFrameInfo(Track* track, const VIDEO_CODEC_INFO& c
   video.video_flags = static_cast<uint16_t>(flags);
   video.relative_time = Since(track->first_time, now);
   video.absolute_time = static_cast<uint32_t>(now);
-  video.stream_id = video_.ssrc;
-  video.time_attribute = video_.has_maker ? video_.device.time_attribute : 0;
 }
 
 uint32_t CIDMXRTPSplitter::ProcessAudio() {
@@ -342,7 +352,7 @@ uint32_t CIDMXRTPSplitter::ProcessPrivate() {
         std::find_if(tracks_.begin(), tracks_.end(), [](const Track& other) { return other.first_time.has_value(); });
     if (track == tracks_.end()) return 0;
   }
-  const int64_t now = zelvo::FloorDivide(track->stamps.Extend(private_.time_stamp), 90);
+  const int64_t now = track->TimeOf(private_.time_stamp);
   std::span<uint8_t> data;
   const uint32_t result = zelvo::ReadPrivateFrame(zelvo::PrivateHeader::kRtp, kind, frame_.Bytes(), &watermark_,
                                                   watermark_time_ == now, &out_.private_data, &data);
@@ -387,7 +397,7 @@ uint32_t CIDMXRTPSplitter::OutputData(_IDMX_FRMAE_INFO* frame) {
 }
 
 uint32_t CIDMXRTPSplitter::ResetSplit() {
-  video_.Clear();
+  for (Track& track : tracks_) track.video.Clear();
   audio_.Clear();
   finished_ = false;
   return 0;
@@ -406,10 +416,9 @@ uint32_t CIDMXRTPSplitter::DestroyHandle() {
   demux_ = nullptr;
   memory_.reset();
   frame_.Free();
-  for (Assembly* assembly : {&video_, &audio_, &private_}) {
-    assembly->bytes.Free();
-    assembly->clear = 0;
-  }
+  for (Track& track : tracks_) track.video.Free();
+  audio_.Free();
+  private_.Free();
   finished_ = false;
   return 0;
 }

@@ -38,9 +38,14 @@ class CIDMXRTPSplitter : public CIDMXParser {
     RTP_TRACK_INFO track = {};
 
     void Clear();
+    void Free();
   };
   // All times are in ms.
   struct Track {
+    // Of video and of what goes with it.
+    int64_t TimeOf(uint32_t time_stamp) { return zelvo::FloorDivide(stamps.Extend(time_stamp), 90); }
+
+    Assembly video;  // packets of several videos come mixed
     bool started = false;
     zelvo::StampClock stamps;
     std::optional<int64_t> first_time;
@@ -60,9 +65,9 @@ class CIDMXRTPSplitter : public CIDMXParser {
   uint32_t ProcessPrivatePayload(const _RTP_DEMUX_OUTPUT_& payload);
   uint32_t Gather(Assembly* assembly, const _RTP_DEMUX_OUTPUT_& payload, std::span<const uint8_t> bytes);
   void BeginFrame(Assembly* assembly, IdmxKind kind, uint32_t codec);
-  uint32_t ProcessVideo();
-  void DecryptVideo();
-  void GetVideoFrameInfo(Track* track, const VIDEO_CODEC_INFO& codec);
+  uint32_t ProcessVideo(Track* track);
+  void DecryptVideo(Assembly* video);
+  void GetVideoFrameInfo(Track* track, int64_t now, const VIDEO_CODEC_INFO& codec);
   uint32_t ProcessAudio();
   uint32_t ProcessPrivate();
 
@@ -78,7 +83,6 @@ class CIDMXRTPSplitter : public CIDMXParser {
   std::unique_ptr<uint8_t[]> memory_;
   void* demux_ = nullptr;
 
-  Assembly video_;
   Assembly audio_;
   Assembly private_;
   // Of the packet that is being taken apart.

@@ -149,6 +149,23 @@ TEST_F(Gathering, SendsOtherKindsAtOnce) {
   EXPECT_EQ(stage.Take(), (std::vector<Sent>{{40, 44, 3}}));
 }
 
+TEST_F(Gathering, ScalesTextAndChecksItsSum) {
+  constexpr uint32_t kSum = 0x54584554 + 1 + 2 + 3 + 4 + 1 + 14 * 5 + 6 + 7 + 2000 + 500 + 84;
+  for (const uint32_t sum : {kSum, kSum + 1}) {
+    ByteString text;
+    text.Big(0x54455854, 4).Little(1, 2).Little(2, 2).Little(3, 2).Little(4, 2).Little(1, 2).Fill(5, 14);
+    text.Little(6, 2).Little(7, 2).Little(2000, 4).Little(500, 4).Little(84, 4).Little(sum, 4);
+    text.Little(10, 4).Little(20, 4).Little(36, 2).Little(9, 1).Fill(0, 21).Big(0x41424344, 4);
+    EXPECT_EQ(Push(text, 7, 0, 42), sum == kSum ? MP_OK : MP_E_DECODE);
+  }
+  const IntelTextLine& line = stage.last.text.line[0];
+  EXPECT_EQ(line.x, 20u);
+  EXPECT_EQ(line.y, 10u);
+  EXPECT_EQ(line.attribute, 9u);
+  EXPECT_EQ(line.length, 4u);
+  EXPECT_STREQ(reinterpret_cast<const char*>(line.text), "ABCD");
+}
+
 TEST_F(Gathering, HandsOutAWatermarkOnce) {
   const auto pull = [&](std::vector<uint8_t> frame, uint32_t type) {
     INTEL_DEC_PARA record = {type, 1, 0, 1000};

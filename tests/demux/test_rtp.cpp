@@ -236,17 +236,24 @@ TEST(Rtp, TheRecordersDescriptorsDescribeItsStreams) {
 TEST(Rtp, TellsTwoVideosApart) {
   RtpSession session(kCodecH264, {kFormatRtp, 0, 0, 2, 1, 1, {10, 20}});
   writers::RtpWriter packets;
+  const auto units = KeyPicture();
   for (uint32_t i = 0; i < 2; ++i) {
-    for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 9000 + i * 9000, true, unit, {}, {}, 10});
-    for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 900 + i * 900, true, unit, {}, {}, 20});
+    // Their packets come in turn.
+    for (const ByteString& unit : units) {
+      const bool last = &unit == &units.back();
+      packets.Add({kH264Type, 9000 + i * 9000, last, unit, {}, {}, 10});
+      packets.Add({kH264Type, 900 + i * 900, last, unit, {}, {}, 20});
+    }
     packets.Add({8, 800, true, ByteString().Fill(0xD5, 320), {}, {}, 30});
   }
   session.Push(packets);
   std::vector<std::pair<uint32_t, uint32_t>> times;
   uint32_t sound = 0;
   for (const auto& frame : session.front.Frames()) {
-    if (frame.info.kind == kIdmxVideo) times.emplace_back(frame.info.video.stream_id, frame.info.video.relative_time);
     if (frame.info.kind == kIdmxAudio) ++sound;
+    if (frame.info.kind != kIdmxVideo) continue;
+    times.emplace_back(frame.info.video.stream_id, frame.info.video.relative_time);
+    EXPECT_EQ(Units(frame.data), units);
   }
   EXPECT_EQ(times, (std::vector<std::pair<uint32_t, uint32_t>>{{10, 0}, {20, 0}, {10, 100}, {20, 10}}));
   EXPECT_EQ(sound, 2u);

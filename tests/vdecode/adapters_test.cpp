@@ -278,6 +278,7 @@ constexpr ThreadedCodecLibrary kThreaded = {
     },
     [](void* decoder, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record) {
       if (g_fake.result == int32_t{kCodecOk}) g_painter.Paint(record);
+      record->frame_info[0] = g_painter.fields;
       g_fake.callback(g_fake.result, record, decoder, 0, g_fake.user);
       return g_fake.result;
     },
@@ -397,6 +398,41 @@ TEST(H264, AnswersForEveryFrameThatTheCodecTook) {
     EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 13, &info), 1);
   }
   EXPECT_EQ(g_fake.alive, 0);
+}
+
+TEST(H264, MakesOnePictureOfTwoFields) {
+  static constexpr AvcLibrary library = {kThreaded, Accept, [](void*, int32_t, uint8_t**) { return 0; }};
+  for (const uint32_t width : {352u, 704u}) {
+    const uint32_t height = width == 352 ? 288 : 576;
+    g_fake = {};
+    g_painter = {width, height};
+    g_painter.fields = true;
+    CAVC264Decoder decoder(library);
+    Answer answer;
+    const _ZR_VDEC_INIT_INFO_STR_ init = {width, height, 0, 0};
+    ASSERT_EQ(decoder.InitDecoder(&init, 1, Answer::Keep, &answer), kVdecOk);
+    Frame frame(width, height);
+    _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
+    uint32_t pictures;
+    ASSERT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecOk);
+    ASSERT_EQ(answer.output, kVdecPicture);
+    if (width == 352) {
+      ExpectPicture(frame.Picture(), width, height);
+      continue;
+    }
+    // The deinterlacer keeps the lines of the first field and makes those of the second.
+    bool made = false;
+    for (uint32_t y = 0; y < height; ++y) {
+      for (uint32_t x = 0; x < width; ++x) {
+        const bool same = frame.Picture()[y * width + x] == Sample(0, x, y);
+        if (y % 2 == 0) {
+          ASSERT_TRUE(same) << x << ", " << y;
+        }
+        made = made || !same;
+      }
+    }
+    EXPECT_TRUE(made);
+  }
 }
 
 TEST(VideoDecoderManager, KnowsItsCodecs) {

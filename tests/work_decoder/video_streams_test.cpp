@@ -203,4 +203,57 @@ TEST(VideoDecoder, ResetFreesAThreadThatWaitsForTheRenderer) {
   }
 }
 
+// The application and the player's other threads call while frames are pushed; the thread sanitizer has the last word.
+TEST(VideoDecoder, TakesCallsFromOtherThreads) {
+  for (const float frame_rate : {25.0f, 60.0f}) {
+    H264File file("reordered", 176, 144, frame_rate);
+    RecordingStage stage;
+    std::atomic<uint32_t> random = 1;
+    const auto next = [&] { return (random = random * 1664525 + 1013904223) >> 16; };
+    stage.answer = [&]() -> uint32_t { return next() % 4 == 0 ? MP_E_NO_ROOM : MP_OK; };
+    const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
+    std::atomic<bool> pushing = true;
+    std::thread pusher([&] {
+      for (int round = 0; round < 6; ++round) {
+        for (auto& frame : file.frames) Push(*decoder, frame);
+        decoder->PushRemainData();
+      }
+      pushing = false;
+    });
+    int called_back = 0;
+    const auto count = [](void*, const _MP_FRAME_INFO_*, void* user, int) { ++*static_cast<int*>(user); };
+    while (pushing) {
+      int empty;
+      switch (next() % 8) {
+        case 0:
+          decoder->ResetDecode();
+          break;
+        case 1:
+          decoder->SetDecodeType(next() % 2 ? 0x3 : 0x7);
+          break;
+        case 2:
+          decoder->RegisterDecodeCB(next() % 2 ? +count : nullptr, &called_back);
+          break;
+        case 3:
+          decoder->StopFlag(1);
+          decoder->StopFlag(0);
+          break;
+        case 4:
+          decoder->SetPlaySpeed(8);
+          break;
+        default:
+          decoder->GetDataInDecode(&empty);
+          std::this_thread::sleep_for(1ms);
+      }
+    }
+    pusher.join();
+    decoder->ResetModual();
+    stage.answer = [] { return uint32_t{MP_OK}; };
+    const size_t before = stage.Outputs().size();
+    for (auto& frame : file.frames) Push(*decoder, frame);
+    Finish(*decoder);
+    EXPECT_EQ(stage.Outputs().size() - before, file.frames.size());
+  }
+}
+
 }  // namespace

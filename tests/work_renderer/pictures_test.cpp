@@ -179,6 +179,31 @@ TEST(Pictures, AreReportedToTheApplication) {
   EXPECT_EQ(heard.watermark, (std::vector<uint8_t>{1, 2, 3}));
 }
 
+// One that is announced without bytes shows none of an earlier picture's.
+TEST(Pictures, WithoutWatermarkBytesHandOutNone) {
+  const auto renderer = VideoRenderer::WithWindow();
+  std::vector<uint8_t> marks;
+  renderer->module->RegisterWatermarkCB(
+      [](void*, const _MP_FRAME_INFO_* frame, void* user, int) {
+        ASSERT_EQ(frame->watermark_length, 2u);
+        static_cast<std::vector<uint8_t>*>(user)->push_back(frame->watermark[1]);
+      },
+      &marks);
+  const uint8_t bytes[] = {7, 7};
+  std::vector<uint8_t> expected;
+  for (uint32_t i = 0; i < 20; ++i) {
+    const bool has_bytes = i < 10;
+    RENDER_PARA frame = VideoRenderer::Frame(i);
+    frame.watermark = has_bytes ? bytes : nullptr;
+    frame.watermark_length = 2;
+    frame.watermark_present = 1;
+    ASSERT_EQ(renderer->Input(frame), MP_OK);
+    DrawAll(*renderer);
+    expected.push_back(has_bytes ? 7 : 0);
+  }
+  EXPECT_EQ(marks, expected);
+}
+
 // The application may call anything from its function, also what throws the picture away that it looks at.
 TEST(Pictures, SurviveWhatTheApplicationDoesWithThem) {
   const auto renderer = VideoRenderer::WithWindow();

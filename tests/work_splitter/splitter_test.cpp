@@ -160,7 +160,7 @@ TEST(Splitter, SecondVideoHasItsOwnPin) {
   Program program;
   stage.Push(program.Add(0xE0, pictures[0].data).Add(0xE1, pictures[0].data).Add(0xE0, pictures[1].data).Take());
   stage.splitter->GetChanIndex(&index);
-  EXPECT_EQ(index, 0u);  // of the data that did not finish a frame
+  EXPECT_EQ(index, 1u);
   EXPECT_EQ(stage.Count(kChannelVideo), 1u);
   ASSERT_EQ(stage.Count(kChannelSubVideo), 1u);
   EXPECT_EQ(stage.frames[1].video.frame.stream_index, 1u);

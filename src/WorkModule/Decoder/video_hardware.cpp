@@ -24,6 +24,7 @@ uint32_t CZRVDecoder::SetDecodeEngine(uint32_t engine) {
     if (engine_ == kHardware) SendRunTimeInfo(kLeftHardware, frame.time_stamp, frame.frame_number);
   }
   if (engine != engine_) {
+    need_key_ = true;
     reinitialise_ = true;
     stream_.capability_pending = true;
   }

@@ -162,12 +162,10 @@ uint32_t ImageEnhancer::VIE_SetRegion(int region, _MP_RECT_* rect, uint32_t widt
 }
 
 uint32_t ImageEnhancer::VIE_SetParaConfig(const _ZELVO_VIE_DYNPARAM_* param) {
-  constexpr uint32_t kWithoutParameters = 0x40;
   CMPLock lock(mutex_);
   if (modules_ == 0) return MP_E_ORDER;
   if (!param || param->modules > kAllModules) return MP_E_PARAMETER;
   const uint32_t modules = param->modules & modules_;
-  if ((modules & ~kWithoutParameters) == 0) return MP_OK;
   _IPG_KEY_PARAM_LIST_ list = {};
   for (const Parameter& parameter : kParameters) {
     if (!(modules & parameter.module)) continue;
@@ -197,6 +195,7 @@ uint32_t ImageEnhancer::VIE_GetParaConfig(_ZELVO_VIE_DYNPARAM_* param) {
 }
 
 uint32_t ImageEnhancer::SetConfig(const _IPG_KEY_PARAM_LIST_& list) {
+  if (list.count == 0) return MP_OK;
   return library_->set_config(instance_, kByKey, &list, sizeof(list)) == 0 ? MP_OK : MP_E_NOT_SUPPORTED;
 }
 

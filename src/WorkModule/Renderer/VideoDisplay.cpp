@@ -8,8 +8,6 @@
 namespace {
 
 constexpr _VIDEO_ENGINE_ kOpenGL = 3;
-constexpr uint32_t kSoftware = 0;
-constexpr uint32_t kHardware = 1;
 
 constexpr uint32_t kPrivateRecords = 30;
 constexpr uint32_t kBackUpPictures = 3;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <memory>
+#include <optional>
 
 #include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "common/IntelInfo.h"
@@ -139,6 +139,9 @@ class CVideoDisplay final : public IRenderer {
     bool IsPlain() const { return !HasColour() && sharpen == 0 && full_range == 0; }
   };
 
+  // Who decodes.
+  enum Engine : uint32_t { kSoftware, kHardware };
+
   static constexpr uint32_t kNoAngle = 0xFFFFFFFF;
   struct WindowCallbacks {
     Callback<MP_DisplayCB> display;
@@ -249,6 +252,8 @@ class CVideoDisplay final : public IRenderer {
   uint32_t last_key_time_ = 0xFFFFFFFF;
   uint8_t* last_surface_ = nullptr;
   uint8_t* last_sub_surface_ = nullptr;
+  // What the decoder must hear about its last surface of the second stream: 0 kept, 1 take it back.
+  std::optional<uint32_t> sub_surface_answer_;
 
   // Which analysis data is drawn, for displays that are made later
   struct Overlay {

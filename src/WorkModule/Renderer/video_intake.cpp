@@ -1,11 +1,11 @@
 // How decoded pictures get into the queues of the video renderer.
 #include <algorithm>
+#include <utility>
 
 #include "src/WorkModule/Renderer/VideoDisplay.h"
 
 namespace {
 
-constexpr uint32_t kHardware = 1;
 constexpr uint32_t kReverseDelivery = 4;  // in the video flags: a picture of reverse play
 constexpr uint32_t kNoData = 0xFFFFFFFF;
 
@@ -22,10 +22,13 @@ bool IsWhole(const RENDER_PARA& frame, uint32_t length) {
 uint32_t CVideoDisplay::InputData(uint8_t* data, uint32_t length, void* description) {
   if (!description) return MP_E_PARAMETER;
   uint32_t result;
+  std::optional<uint32_t> answer;
   {
     CMPLock lock(main_mutex_);
     result = QueuePicture(data, length, *static_cast<const RENDER_PARA*>(description));
+    answer = std::exchange(sub_surface_answer_, {});
   }
+  if (answer && stage_) stage_->ReturnVsubSurfaceFlag(*answer);
   if (result == MP_E_NO_MEMORY) ReportNoMemory();
   return result;
 }
@@ -49,7 +52,7 @@ uint32_t CVideoDisplay::QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA
   }
   if (frame.type != kRenderSurface && frame.type != kRenderYv12) return MP_E_PARAMETER;
   if (frame.type == kRenderYv12 && (length == 0 || (data && !IsWhole(frame, length)))) return MP_E_PARAMETER;
-  decode_engine_ = frame.type == kRenderSurface ? kHardware : 0;
+  decode_engine_ = frame.type == kRenderSurface ? kHardware : kSoftware;
   frame_interval_ = MsPerFrame(frame.frame_rate);
   if (decode_engine_ == kHardware && frame.stream_index == 1) return QueueSubStream(data, length, frame);
 
@@ -187,8 +190,7 @@ uint32_t CVideoDisplay::QueueSubStream(uint8_t* data, uint32_t length, const REN
     const uint32_t filled = FillupDataNode(*node, data, length, frame);
     if (filled != MP_OK) return filled;
   }
-  // The decoder gets a surface back that isn't kept.
-  if (stage_) stage_->ReturnVsubSurfaceFlag(node ? 0 : 1);
+  sub_surface_answer_ = node ? 0 : 1;
   if (!node) return MP_E_NO_ROOM;
   queue.CommitWrite();
   return MP_OK;

@@ -4,7 +4,6 @@
 
 namespace {
 
-constexpr uint32_t kHardware = 1;
 constexpr uint32_t kSmartTimeHolds = 2;  // in the video flags
 
 _MP_FRAME_INFO_ Describe(const DATA_NODE& node) {
@@ -304,6 +303,7 @@ uint32_t CVideoDisplay::GetCurrentDataFrameInfo(_MP_FRAME_INFO_* info) {
 
 uint32_t CVideoDisplay::GetStreamAdditionalInfo(uint32_t type, uint8_t* buffer, uint32_t* length) {
   if (type != 1) return MP_E_NOT_SUPPORTED;
+  if (!length) return MP_E_PARAMETER;
   constexpr uint32_t kSize = sizeof(RENDER_PARA::additional);
   const bool fits = buffer && *length >= kSize;
   *length = kSize;

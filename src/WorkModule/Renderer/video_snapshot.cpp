@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr uint32_t kHardware = 1;
-
 uint64_t SizeOf(const RENDER_PARA& frame) {
   return uint64_t{frame.width} * frame.height * 3 / 2;
 }

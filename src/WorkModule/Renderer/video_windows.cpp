@@ -3,7 +3,6 @@
 
 namespace {
 
-constexpr uint32_t kHardware = 1;
 constexpr float kLevels = 128.0f;
 
 bool IsRegion(const _MP_RECT_& rect) {

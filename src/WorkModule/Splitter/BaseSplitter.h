@@ -82,7 +82,6 @@ class CBaseSplitter : public ISplitter {
 
   // Pushes a frame through an output pin, which is connected first when another codec flows there.
   uint32_t Push(StageChannel pin, uint32_t codec, uint8_t* data, uint32_t length, void* record);
-  bool IsConnected(StageChannel pin) const { return pin_codec_[pin] != 0; }
   // As the splitter was made; the watermark and encryption callbacks stay.
   void CloseBase();
 

@@ -42,6 +42,7 @@ uint32_t CFrontEndSplitter::TakeFrame(uint8_t* data, uint32_t length, uint32_t* 
   if (IDMX_OutputData(front_end_, &frame_) != 0) frame_ = {};
   if (unreadable_) frame_.length = 0;
   if (unreadable_ || !frame_.data) return MP_E_SPLIT;
+  stream_index_ = frame_.kind == kIdmxVideo ? StreamIndexOf(frame_) : 0;
   switch (frame_.kind) {
     case kIdmxVideo:
       DescribeVideo();
@@ -78,7 +79,7 @@ void CFrontEndSplitter::DescribeVideo() {
   frame.time = frame_.time;
   frame.container_frame_number = info.frame_number;
   frame.b_picture_count = info.extra_pictures;
-  frame.stream_index = StreamIndexOf(frame_);
+  frame.stream_index = stream_index_;
   frame.time_attribute = info.time_attribute;
 }
 
@@ -124,7 +125,7 @@ uint32_t CFrontEndSplitter::SplitData(_MP_DATA_* in, _MP_DATA_* out) {
 StageChannel CFrontEndSplitter::PulledChannel() const {
   if (frame_.kind == kIdmxAudio) return kChannelAudio;
   if (frame_.kind == kIdmxPrivate) return kChannelPrivate;
-  return video_.frame.stream_index == 0 ? kChannelVideo : kChannelSubVideo;
+  return stream_index_ == 0 ? kChannelVideo : kChannelSubVideo;
 }
 
 uint32_t CFrontEndSplitter::OutputFrameData() {
@@ -199,5 +200,6 @@ uint32_t CFrontEndSplitter::ResetModual() {
   video_ = {};
   audio_ = {};
   private_ = {};
+  stream_index_ = 0;
   return MP_OK;
 }

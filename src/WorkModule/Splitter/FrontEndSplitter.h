@@ -49,6 +49,7 @@ class CFrontEndSplitter : public CBaseSplitter {
   VIDEO_DEC_PARA video_ = {};
   AUDIO_DEC_PARA audio_ = {};
   INTEL_DEC_PARA private_ = {};
+  uint32_t stream_index_ = 0;  // of the frame taken last, also when none has come since
 
  private:
   uint32_t Prepare();

@@ -8,7 +8,9 @@
 
 #include "common/ByteReader.h"
 
+namespace {
 constexpr uint32_t kTwoVideoStreams = 0x82;  // as camera mark
+}
 
 uint32_t CRTPSplitter::SetRTPSessionInfo(const _RTP_SESSION_IF_* session, int flag,
                                          const _ZELVOSDK_VEK_MEDIAINFO_EX_* header) {
@@ -52,10 +54,18 @@ void* CRTPSplitter::CreateFrontEnd() {
   void* const front_end = IDMX_CreateHandle(&param);
   if (!front_end || !session_) return front_end;
 
-  // The source's own header may have gone to the front end before this one.
+  // The source's own header may have gone to the front end before this one. Of the sound it names the codec only.
+  _VEK_MEDIAINFO_ media = session_->header;
+  for (uint32_t i = 0; i < StreamCount() && media.sample_rate == 0; ++i) {
+    const _RTP_SESSION_STREAM_& stream = session_->info.stream[i];
+    if (stream.codec != kCodecAac) continue;
+    media.sample_rate = stream.clock_rate;
+    media.audio_channels = 1;
+    media.bits_per_sample = 16;
+  }
   std::array<uint8_t, sizeof(uint32_t) + _VEK_MEDIAINFO_::kSize> header;
   zelvo::ByteWriter(header).U32Le(_VEK_MEDIAINFO_::kSize);
-  WriteMediaHeader(session_->header, std::span(header).last<_VEK_MEDIAINFO_::kSize>());
+  WriteMediaHeader(media, std::span(header).last<_VEK_MEDIAINFO_::kSize>());
   IDMX_INPUT input = {header.data(), uint32_t{header.size()}, 0};
   IDMX_InputData(front_end, &input);
   return front_end;

@@ -24,8 +24,7 @@ uint32_t CStandardSplitter::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, voi
 }
 
 uint32_t CStandardSplitter::GetChanIndex(uint32_t* index) {
-  const bool video = frame_.data && frame_.kind == kIdmxVideo;
-  *index = video ? video_.frame.stream_index : 0;
+  *index = stream_index_;
   return MP_OK;
 }
 
@@ -86,9 +85,8 @@ bool CStandardSplitter::IsSmart() {
 }
 
 uint32_t CStandardSplitter::PushVideo() {
-  const uint32_t stream = video_.frame.stream_index;
-  if (stream > 1) return MP_OK;
-  if (stream == 1) return PushFrame(kChannelSubVideo, &video_);
+  if (stream_index_ > 1) return MP_OK;
+  if (stream_index_ == 1) return PushFrame(kChannelSubVideo, &video_);
   if (IsSmart() && reverse_ && list_path_) {
     if (video_.frame_type == kFrameI) {
       FillupBigIFrame(&video_, frame_.data, frame_.length);

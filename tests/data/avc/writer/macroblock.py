@@ -225,17 +225,18 @@ class MacroblockWriter:
                     mb.levels[category, x, y] = self.random_levels(15 if mb.kind == "I16" else 16)
         for c in range(2):
             if mb.pattern >> 4:
-                mb.levels[CHROMA_DC, c, 0] = self.random_levels(4)
+                mb.levels[CHROMA_DC, c, 0] = self.random_levels(4, chroma=True)
             if mb.pattern >> 4 == 2:
                 for b in range(4):
-                    mb.levels[CHROMA_AC, c, b] = self.random_levels(15)
+                    mb.levels[CHROMA_AC, c, b] = self.random_levels(15, chroma=True)
 
-    def random_levels(self, count, never_empty=False):
+    def random_levels(self, count, never_empty=False, chroma=False):
         """Few enough for the transform to stay within 16 bits, as the standard demands of an encoder."""
         rng = self.rng
         levels = [0] * count
-        budget = self.slice.sps.level_budget >> self.qp // 6
-        if self.slice.sps.profile >= 100 and budget > 500 and rng.random() < 0.05:
+        # The chroma quantiser may be up to 12 above the other.
+        budget = self.slice.sps.level_budget >> (self.qp + 12 * chroma) // 6
+        if self.slice.sps.profile >= 100 and budget > 250 and not chroma and rng.random() < 0.05:
             levels[0] = rng.choice((-1, 1)) * rng.randrange(1000, 2600)
             return levels
         wanted = rng.choice((0, 1, 1, 2, 3, 5, count))
@@ -379,7 +380,7 @@ class MacroblockWriter:
 
     def write_cabac(self, mb):
         coder, left_top = self.cabac, self.sides(mb)
-        count = lambda test: sum(bool(n) and test(n) for n in left_top)
+        count = lambda test: sum(bool(n and test(n)) for n in left_top)
         if self.slice.type != "I":
             context = 11 if self.slice.type == "P" else 24
             coder.bin(context + count(lambda n: n.kind != "skip"), int(mb.kind == "skip"))

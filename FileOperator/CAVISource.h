@@ -1,0 +1,25 @@
+#pragma once
+
+#include <vector>
+
+#include "FileOperator/IFileOpSource.h"
+#include "demux/avi_demux/AviDemux.h"
+
+// AVI files. Their own index names no key frames that could be trusted, so the frames themselves are looked at.
+class CAVISource final : public IFileOpSource {
+ public:
+  ~CAVISource() override;
+  uint32_t GetFileIndexProgress(float*) const override { return kFileNotSupported; }
+
+ private:
+  uint32_t GetFileInfo(std::span<const uint8_t> header) override;
+  bool SetFileIndex() override;
+
+  bool OpenDemux();
+  bool IsKeyFrame() const;
+
+  _AVIDEMUX_PARAM_ chunk_ = {};
+  std::vector<uint8_t> index_;
+  std::vector<uint8_t> frame_;
+  void* demux_ = nullptr;
+};

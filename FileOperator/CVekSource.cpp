@@ -1,0 +1,85 @@
+#include "FileOperator/CVekSource.h"
+
+#include "common/StreamHeader.h"
+
+namespace {
+
+constexpr uint64_t kLeastFile = 1024;
+constexpr uint64_t kLastPart = 8 << 20;  // where the last frames are looked for
+constexpr uint32_t kOlderBitRate = 16000;
+
+}  // namespace
+
+uint32_t CVekSource::GetFileInfo(std::span<const uint8_t> header) {
+  if (file_.Size() < kLeastFile) return kFileError;
+  std::copy_n(header.begin(), header_.size(), header_.begin());
+  FILEANA_INFO& info = description_.Info();
+  FILEANA_VIDEO_INFO& video = description_.Video();
+  bool has_audio = false;
+
+  VekGroups groups(file_, header_, 0);
+  VekGroups::Group group;
+  do {
+    if (!groups.Next(&group)) return kFileError;
+    has_audio |= !group.is_video;
+  } while (!group.IsKey());
+  first_key_ = group.position;
+  first_frame_ = group.header.number;
+  first_time_ = VekMilliseconds(group.header.time);
+  video.first_frame = first_frame_;
+  video.start_time = first_time_;
+  *video.absolute_start = VekUnpackTime(group.header.packed_time);
+  info.width = groups.PictureSize().width;
+  info.height = groups.PictureSize().height;
+  info.data_start = static_cast<uint32_t>(first_key_);
+
+  VekGroups last_groups(file_, header_, file_.Size() > kLastPart ? file_.Size() - kLastPart : 0);
+  while (last_groups.Next(&group)) {
+    if (!group.is_video) {
+      has_audio = true;
+      continue;
+    }
+    const uint32_t more = group.header.block_count - 1;  // B pictures behind the first
+    const uint32_t rate = group.header.frame_rate ? group.header.frame_rate : 25;
+    video.last_frame = group.header.number + more;
+    video.end_time = VekMilliseconds(group.header.time) + more * (1000 / rate);
+    *video.absolute_end = VekUnpackTime(group.header.packed_time);
+  }
+  DescribeStreams(has_audio);
+  return kFileOk;
+}
+
+void CVekSource::DescribeStreams(bool has_audio) {
+  StreamHeader header;
+  ReadStreamHeader(header_, &header);
+  FILEANA_INFO& info = description_.Info();
+  info.filled = info.video_count = info.audio_count = 1;
+  info.system_format = header.system_format;
+  description_.Video().codec = header.video_codec;
+  if (!has_audio) return;
+  FILEANA_AUDIO_INFO& audio = description_.Audio();
+  audio.codec = header.audio.format;
+  audio.channels = header.audio.channels;
+  audio.bits_per_sample = header.audio.bits_per_sample;
+  audio.sample_rate = header.audio.sample_rate;
+  audio.bit_rate = header.is_older ? kOlderBitRate : header.audio.bit_rate;
+}
+
+bool CVekSource::SetFileIndex() {
+  VekGroups groups(file_, header_, first_key_);
+  uint32_t frame = 0;
+  for (VekGroups::Group group; groups.Next(&group);) {
+    if (IsStopped()) return false;
+    SetWalked(group.position);
+    if (!group.is_video) continue;
+    const uint32_t before = std::exchange(frame, group.header.number);
+    if (before > frame) TellRevised();
+    if (!group.IsKey()) continue;
+    keys_.AddToList({.file_position = group.position,
+                     .time_stamp = VekMilliseconds(group.header.time) - first_time_,
+                     .frame_number = group.header.number - first_frame_,
+                     .length = group.first_size,
+                     .time = VekUnpackTime(group.header.packed_time)});
+  }
+  return !IsStopped();
+}

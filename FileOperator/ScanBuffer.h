@@ -1,0 +1,42 @@
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "common/InputFile.h"
+
+// Reads a file from some position to its end in large blocks. What a parser leaves stays in front of the next one.
+class ScanBuffer {
+ public:
+  static constexpr size_t kSize = 2 << 20;
+
+  ScanBuffer(const zelvo::InputFile& file, uint64_t start)
+      : file_(file), block_(std::make_unique_for_overwrite<uint8_t[]>(kSize)), position_(start) {}
+
+  std::span<const uint8_t> Data() const { return {block_.get() + begin_, end_ - begin_}; }
+  // Of the first byte of the data, in the file.
+  uint64_t Position() const { return position_; }
+  void Skip(size_t count) {
+    begin_ += count;
+    position_ += count;
+  }
+  bool IsFull() const { return end_ - begin_ == kSize; }
+
+  // Reads on behind the data. False when the file has no more, or the buffer no room.
+  bool Refill() {
+    const size_t rest = end_ - begin_;
+    std::memmove(block_.get(), block_.get() + begin_, rest);
+    begin_ = 0;
+    const size_t read = file_.ReadAt(position_ + rest, {block_.get() + rest, kSize - rest});
+    end_ = rest + read;
+    return read != 0;
+  }
+
+ private:
+  const zelvo::InputFile& file_;
+  const std::unique_ptr<uint8_t[]> block_;
+  uint64_t position_;
+  size_t begin_ = 0;
+  size_t end_ = 0;
+};
