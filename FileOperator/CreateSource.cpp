@@ -1,12 +1,22 @@
 #include "FileOperator/CAVISource.h"
 #include "FileOperator/CISOSource.h"
+#include "FileOperator/CMPEG2PSSource.h"
+#include "FileOperator/CMPEG2TSSource.h"
 #include "FileOperator/CVekSource.h"
 #include "common/MediaTypes.h"
+
+// Recorders write this number, too.
+constexpr uint32_t kFormatProgramStream10 = 10;
 
 std::shared_ptr<IFileOpSource> CreateFileOpSource(uint32_t system_format) {
   switch (system_format) {
     case kFormatOwn:
       return std::make_shared<CVekSource>();
+    case kFormatProgramStream:
+    case kFormatProgramStream10:
+      return std::make_shared<CMPEG2PSSource>();
+    case kFormatTransportStream:
+      return std::make_shared<CMPEG2TSSource>();
     case kFormatAvi:
       return std::make_shared<CAVISource>();
     case kFormatMp4:

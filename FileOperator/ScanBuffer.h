@@ -14,12 +14,16 @@ class ScanBuffer {
   ScanBuffer(const zelvo::InputFile& file, uint64_t start)
       : file_(file), block_(std::make_unique_for_overwrite<uint8_t[]>(kSize)), position_(start) {}
 
-  std::span<const uint8_t> Data() const { return {block_.get() + begin_, end_ - begin_}; }
+  std::span<uint8_t> Data() const { return {block_.get() + begin_, end_ - begin_}; }
   // Of the first byte of the data, in the file.
   uint64_t Position() const { return position_; }
   void Skip(size_t count) {
     begin_ += count;
     position_ += count;
+  }
+  void MoveTo(uint64_t position) {
+    begin_ = end_ = 0;
+    position_ = position;
   }
   bool IsFull() const { return end_ - begin_ == kSize; }
 

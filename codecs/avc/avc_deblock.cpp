@@ -127,22 +127,26 @@ AvcEdgeParam avc_edge_param(int qp, int filter_offset_a, int filter_offset_b) {
   return {AVCDEC_LP_ALPHA_TBL[a], AVCDEC_LP_BETA_TBL[std::clamp(qp + filter_offset_b, 0, 51)], AVCDEC_LP_CLIP_TBL[a]};
 }
 
-void avc::AVCDEC_update_deblock_param(const AVCDEC_CONTEXT* ctx, MacroblockEdges& edges) {
+avc::MacroblockEdges::MacroblockEdges(const AVCDEC_CONTEXT* ctx)
+    : left(ctx->deblock_param), top(ctx->deblock_param), inner(ctx->deblock_param) {
+  // While all macroblocks of the picture share a quantiser, so do all edges.
+  if (!ctx->qp_changed) return;
   const int own = ctx->cur_mb->mb_qp;
-  const int left = ctx->mb_x > 0 ? ctx->cur_mb[-1].mb_qp : own;
-  const int above = ctx->mb_y > 0 ? ctx->top_records[ctx->mb_x].mb_qp : own;
   const int offset[3] = {0, ctx->cur_pps->chroma_qp_index_offset, ctx->cur_pps->second_chroma_qp_index_offset};
-  for (int i = 0; i < 3; ++i) {
-    const auto component_qp = [&](int qp) -> int {
-      return i == 0 ? qp : AVCDEC_QP_SCALE_CR_TBL[std::clamp(qp + offset[i], 0, 51)];
-    };
-    const auto param = [&](int other) {
-      return avc_edge_param((component_qp(own) + component_qp(other) + 1) >> 1, ctx->alpha_offset, ctx->beta_offset);
-    };
-    edges.left[i] = param(left);
-    edges.top[i] = param(above);
-    edges.inner[i] = param(own);
-  }
+  const auto params = [&](AvcEdgeParam(&out)[3], int other) {
+    for (int i = 0; i < 3; ++i) {
+      const auto component_qp = [&](int qp) -> int {
+        return i == 0 ? qp : AVCDEC_QP_SCALE_CR_TBL[std::clamp(qp + offset[i], 0, 51)];
+      };
+      out[i] = avc_edge_param((component_qp(own) + component_qp(other) + 1) >> 1, ctx->alpha_offset, ctx->beta_offset);
+    }
+    return out;
+  };
+  left = top = inner = params(params_[0], own);
+  const int left_qp = ctx->mb_x > 0 ? ctx->cur_mb[-1].mb_qp : own;
+  const int top_qp = ctx->mb_y > 0 ? ctx->top_records[ctx->mb_x].mb_qp : own;
+  if (left_qp != own) left = params(params_[1], left_qp);
+  if (top_qp != own) top = top_qp == left_qp ? left : params(params_[2], top_qp);
 }
 
 void avc_fill_deblock(AvcKernels& table, unsigned features) {

@@ -12,13 +12,21 @@
 
 namespace avc {
 
-// Thresholds of Y, Cb and Cr for the left edge, the top edge and the inner edges of a macroblock.
-struct MacroblockEdges {
-  AvcEdgeParam left[3];
-  AvcEdgeParam top[3];
-  AvcEdgeParam inner[3];
+// Thresholds of Y, Cb and Cr for the left edge, the top edge and the inner edges of a macroblock. An edge between equal
+// quantisers has those of the inner ones.
+class MacroblockEdges {
+ public:
+  explicit MacroblockEdges(const AVCDEC_CONTEXT* ctx);
+  MacroblockEdges(const MacroblockEdges&) = delete;
+  MacroblockEdges& operator=(const MacroblockEdges&) = delete;
+
+  const AvcEdgeParam* left;
+  const AvcEdgeParam* top;
+  const AvcEdgeParam* inner;
+
+ private:
+  AvcEdgeParam params_[3][3];
 };
-void AVCDEC_update_deblock_param(const AVCDEC_CONTEXT* ctx, MacroblockEdges& edges);
 
 inline uint32_t edge_strengths(const uint8_t* strength, int edge) {
   uint32_t all;
@@ -56,17 +64,9 @@ void deblock_one_mb(AVCDEC_CONTEXT* ctx, uint8_t* luma, uint8_t* chroma, const u
   std::memcpy(any, strength, sizeof any);
   if ((any[0] | any[1] | any[2] | any[3]) == 0) return;
 
-  // While all macroblocks of the picture share a quantiser, so do all edges.
-  MacroblockEdges edges;
-  const AvcEdgeParam *left = ctx->deblock_param, *top = left, *inner = left;
-  if (ctx->qp_changed) {
-    AVCDEC_update_deblock_param(ctx, edges);
-    left = edges.left;
-    top = edges.top;
-    inner = edges.inner;
-  }
-  deblock_direction<Filters, true>(luma, chroma, ctx->line_stride, strength, left, inner);
-  deblock_direction<Filters, false>(luma, chroma, ctx->line_stride, strength + 16, top, inner);
+  const MacroblockEdges edges(ctx);
+  deblock_direction<Filters, true>(luma, chroma, ctx->line_stride, strength, edges.left, edges.inner);
+  deblock_direction<Filters, false>(luma, chroma, ctx->line_stride, strength + 16, edges.top, edges.inner);
 }
 
 }  // namespace avc

@@ -149,10 +149,63 @@ void AVCDEC_backup_intra_border_c(AVCDEC_CONTEXT* ctx, const uint8_t* luma, cons
   std::memcpy(ctx->intra_next_chroma + 16 * ctx->mb_x, chroma + 7 * stride, 16);
 }
 
+#if AVC_LANES
+void backup_intra_border(AVCDEC_CONTEXT* ctx, const uint8_t* luma, const uint8_t* chroma) {
+  using avc::load;
+  const ptrdiff_t stride = ctx->line_stride;
+  // Interleaving rows again and again brings their last samples together at the upper end.
+  const auto four_rows = [&](int y) {
+    const auto pair = [&](const uint8_t* at) { return _mm_unpacklo_epi8(load<4>(at), load<4>(at + stride)); };
+    const uint8_t* at = luma + 12 + y * stride;
+    return _mm_unpacklo_epi16(pair(at), pair(at + 2 * stride));
+  };
+  const __m128i upper = _mm_unpackhi_epi32(four_rows(0), four_rows(4));
+  const __m128i lower = _mm_unpackhi_epi32(four_rows(8), four_rows(12));
+  avc::store<16>(ctx->intra_left, _mm_unpackhi_epi64(upper, lower));
+
+  const auto four_pairs = [&](int y) {
+    const auto pair = [&](const uint8_t* at) { return _mm_unpacklo_epi16(load<4>(at), load<4>(at + stride)); };
+    const uint8_t* at = chroma + 12 + y * stride;
+    return _mm_unpacklo_epi32(pair(at), pair(at + 2 * stride));
+  };
+  avc::store<16>(ctx->intra_left + 16, _mm_unpackhi_epi64(four_pairs(0), four_pairs(4)));
+
+  avc::store<16>(ctx->intra_next_luma + 16 * ctx->mb_x, load<16>(luma + 15 * stride));
+  avc::store<16>(ctx->intra_next_chroma + 16 * ctx->mb_x, load<16>(chroma + 7 * stride));
+}
+#endif
+
+// Calls in what the macroblocks four columns on will write and, moving like this one, read: a quarter of the lines with
+// each macroblock.
+void prefetch_ahead(const AVCDEC_CONTEXT* ctx, const uint8_t* luma, const uint8_t* chroma) {
+  constexpr int kAhead = 64;
+  const AvcKernels& kernels = AVCDEC_simd_funcs;
+  const ptrdiff_t stride = ctx->line_stride;
+  const int quarter = ctx->mb_x & 3;
+  kernels.prefetch_luma(luma + kAhead + 4 * quarter * stride, ctx->line_stride);
+  kernels.prefetch_chroma(chroma + kAhead + 2 * quarter * stride, ctx->line_stride);
+  for (int list = 0; list < ctx->num_lists; ++list) {
+    const int index = ctx->ref_cache[list][kCacheFirst];
+    if (index < 0) continue;
+    const AVCDEC_REF_ENTRY& ref = ctx->ref_lists[list][index];
+    const AVCDEC_MV mv = ctx->mv_cache[list][kCacheFirst];
+    // The filters reach a little further down than up.
+    const ptrdiff_t luma_line = (mv.y >> 2) + 4 * quarter + 2, chroma_line = (mv.y >> 3) + 2 * quarter + 1;
+    const ptrdiff_t column = (mv.x >> 2) + kAhead;
+    kernels.prefetch_luma(ref.luma + ctx->luma_offset + luma_line * stride + column, ctx->line_stride);
+    kernels.prefetch_chroma(ref.chroma + ctx->chroma_offset + chroma_line * stride + column, ctx->line_stride);
+  }
+}
+
 }  // namespace
 
-void avc_fill_intra_border(AvcKernels& table, unsigned) {
+void avc_fill_intra_border(AvcKernels& table, unsigned features) {
   table.backup_intra_border = AVCDEC_backup_intra_border_c;
+#if AVC_LANES
+  if (features & kAvcSse2) table.backup_intra_border = backup_intra_border;
+#else
+  static_cast<void>(features);
+#endif
 }
 
 void AVCDEC_recon_intra_mb(AVCDEC_CONTEXT* ctx, int16_t* coeffs, uint8_t* luma, uint8_t* chroma) {
@@ -197,6 +250,7 @@ void AVCDEC_recon_one_macroblock(AVCDEC_CONTEXT* ctx, int16_t* coeffs) {
   std::memcpy(mb->nz_bottom + 6, counts + kCacheCr + 8, 2);
   mb->mb_qp = static_cast<int16_t>(ctx->slice_qp);
 
+  prefetch_ahead(ctx, luma, chroma);
   alignas(16) uint8_t strength[32] = {};
   if (mb->mb_flags & kMbIntra) {
     if (ctx->deblock_on) AVCDEC_get_strength_intra(ctx, mb, strength, ctx->mb_x, ctx->mb_y);

@@ -1,7 +1,7 @@
 #include <optional>
 
+#include "demux/iso_demux/Context.h"
 #include "demux/iso_demux/Locate.h"
-
 #include "demux/iso_demux/Restore.h"
 
 namespace zelvo::iso {
@@ -30,11 +30,6 @@ std::optional<Choice> get_need_num_and_time(Context& context) {
   return chosen;
 }
 
-uint32_t Locate(Context& context, const ISO_DEMUX_PROCESS_PARAM& param) {
-  return param.locate == kIsoByNumber ? proc_location_by_num(context, param.frame_number)
-                                      : proc_location_by_time(context, param.time);
-}
-
 // Appends a frame to what the buffer holds.
 uint32_t read_one_frame(Context& context, Track& track, uint32_t number, std::span<uint8_t> free, uint32_t* length) {
   FrameInfo frame;
@@ -55,10 +50,10 @@ uint32_t read_one_frame(Context& context, Track& track, uint32_t number, std::sp
 uint32_t get_frame_from_file(Context& context, const ISO_DEMUX_PROCESS_PARAM& param) {
   Track* video = context.movie.Of(kVideo);
   _ISO_DEMUX_OUTPUT_& output = context.output;
-  const bool locate = param.locate == kIsoByNumber || param.locate == kIsoByTime;
+  const bool locate = IsLocating(param);
   if (!video || video->Frames() == 0) return kIsoEndOfVideo;
   if (locate) {
-    if (const uint32_t result = Locate(context, param)) return result;
+    if (const uint32_t result = LocateFrame(context, param)) return result;
   }
   if (context.next[kVideo] >= video->Frames()) return kIsoEndOfVideo;
 

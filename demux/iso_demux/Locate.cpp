@@ -34,11 +34,8 @@ uint32_t location_nearest_key_frame(Context& context, uint32_t ms) {
   return kIsoOk;
 }
 
-}  // namespace
-
 uint32_t proc_location_by_num(Context& context, uint32_t frame) {
   Track* video = context.movie.Of(kVideo);
-  if (!video) return kIsoEndOfVideo;
   if (frame >= video->Frames()) {
     context.next[kVideo] = video->Frames();
     return kIsoEndOfVideo;
@@ -52,17 +49,23 @@ uint32_t proc_location_by_num(Context& context, uint32_t frame) {
 }
 
 uint32_t proc_location_by_time(Context& context, uint32_t ms) {
-  Track* video = context.movie.Of(kVideo);
-  if (!video) return kIsoEndOfVideo;
   if (ms == 0) {
     context.next = {};
     return kIsoOk;
   }
   if (const uint32_t result = location_nearest_key_frame(context, ms)) return result;
   FrameInfo frame;
-  if (!video->get_frame_info(context.next[kVideo], &frame)) return kIsoParameter;
+  if (!context.movie.Of(kVideo)->get_frame_info(context.next[kVideo], &frame)) return kIsoParameter;
   ForOtherTracks(context, [&](Track& track) { return track.FrameBehind(frame.offset); });
   return kIsoOk;
+}
+
+}  // namespace
+
+uint32_t LocateFrame(Context& context, const ISO_DEMUX_PROCESS_PARAM& param) {
+  if (!context.movie.Of(kVideo)) return kIsoEndOfVideo;
+  return param.locate == kIsoByNumber ? proc_location_by_num(context, param.frame_number)
+                                      : proc_location_by_time(context, param.time);
 }
 
 uint32_t DescribeFrame(Context& context, Track& track, const FrameInfo& frame) {

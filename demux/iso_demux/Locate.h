@@ -4,10 +4,12 @@
 
 namespace zelvo::iso {
 
-// Each sets the next frame of every kind. Answer an IsoResult.
-uint32_t proc_location_by_num(Context& context, uint32_t frame);
-// To the key frame nearest to the time.
-uint32_t proc_location_by_time(Context& context, uint32_t ms);
+inline bool IsLocating(const ISO_DEMUX_PROCESS_PARAM& param) {
+  return param.locate == kIsoByNumber || param.locate == kIsoByTime;
+}
+// Sets the next frame of every kind: the video frame asked for, or the key frame nearest to the time, and what
+// plays with it. Answers an IsoResult.
+uint32_t LocateFrame(Context& context, const ISO_DEMUX_PROCESS_PARAM& param);
 
 // Puts what the description of a frame tells into the output record.
 uint32_t DescribeFrame(Context& context, Track& track, const FrameInfo& frame);

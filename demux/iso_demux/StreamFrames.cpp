@@ -108,9 +108,7 @@ uint32_t get_need_frame_info(Context& context) {
 
 // The caller goes on with the file's bytes from the located frame on; what it has pushed so far is of no use.
 uint32_t Locate(Context& context, const ISO_DEMUX_PROCESS_PARAM& param, Input& input) {
-  const uint32_t result = param.locate == kIsoByNumber ? proc_location_by_num(context, param.frame_number)
-                                                       : proc_location_by_time(context, param.time);
-  if (result != kIsoOk) return result;
+  if (const uint32_t result = LocateFrame(context, param)) return result;
   Track& video = *context.movie.Of(kVideo);
   FrameInfo frame;
   FrameTime time;
@@ -162,7 +160,7 @@ uint32_t get_frame_from_stream(Context& context, ISO_DEMUX_PROCESS_PARAM* param)
   if (result == kIsoOk) {
     if (stream.phase != Phase::kSamples) {
       result = get_fragment_frame(context, input);
-    } else if (param->locate != kIsoNextFrame) {
+    } else if (IsLocating(*param)) {
       result = Locate(context, *param, input);
     } else {
       result = get_stream_frame(context, input);

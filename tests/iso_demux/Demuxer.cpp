@@ -28,6 +28,7 @@ bool IsoDemuxer::Process(ISO_DEMUX_PROCESS_PARAM* call) {
 
 bool IsoDemuxer::Read(uint32_t locate, uint32_t target, uint32_t buffer) {
   buffer_.resize(buffer);
+  left_.clear();
   ISO_DEMUX_PROCESS_PARAM call{};
   call.data = buffer_.data();
   call.length = buffer;

@@ -22,7 +22,7 @@ class IsoDemuxer {
   IsoDemuxer& operator=(const IsoDemuxer&) = delete;
 
   uint32_t Result() const { return result_; }  // of the latest call
-  // One call; the frame is in Frames() when it gave one.
+  // One call; the frame is in Frames() when it gave one. With pushed data it can only locate.
   bool Read(uint32_t locate = kIsoNextFrame, uint32_t target = 0, uint32_t buffer = 64 << 10);
   // All frames up to the end of the video, passing over those that fail.
   const std::vector<IsoFrame>& ReadAll();

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <string>
 
@@ -130,6 +131,45 @@ TEST(Open, RefusesWhatItCannotPlay) {
   EXPECT_EQ(IsoDemuxer(TemporaryFile(Box("moov", {})).Path()).Result(), kIsoFileFailure);
 }
 
+// What a file says about its codec may be cut, lie about its length or stand nowhere.
+TEST(Descriptions, ThatCannotBeUsedFailTheirFrames) {
+  const auto h264 = [](const ByteString& sets) { return IsoTrack::VideoEntry("avc1", Box("avcC", sets)); };
+  // One array each of the parameter sets of types 32 to 34, with that many sequence parameter sets.
+  const auto h265 = [](int sequence_sets) {
+    ByteString sets = ByteString().Fill(0, 22).Big(3, 1);
+    for (int type = 32; type <= 34; ++type) {
+      const int count = type == 33 ? sequence_sets : 1;
+      sets.Big(type, 1).Big(count, 2);
+      for (int i = 0; i < count; ++i) sets.Big(2, 2).Big(type << 9, 2);
+    }
+    return IsoTrack::VideoEntry("hvc1", Box("hvcC", sets));
+  };
+  const struct {
+    ByteString entry;
+    uint32_t result;
+  } cases[] = {
+      {h265(1), kIsoOk},
+      {h265(2), kIsoFileFailure},
+      {h264({1, 0x42, 0, 30, 0xFF, 0xE1, 0xFF, 0xFF, 0x67}), kIsoBadSize},
+      {h264(ByteString{1, 0x42, 0, 30, 0xFF, 0xE1}.Big(1100, 2).Fill(0x67, 1100).Big(0, 1)), kIsoBadSize},
+      {IsoTrack::VideoEntry("avc1", {}), kIsoFileFailure},
+  };
+  for (const auto& c : cases) {
+    const TemporaryFile file(IsoFile({{.entry = c.entry, .samples = {Sample({kPicture})}}}));
+    IsoDemuxer demuxer(file.Path());
+    demuxer.Read();
+    EXPECT_EQ(demuxer.Result(), c.result) << &c - cases;
+  }
+  // A run of chunks names the first description as 0 or 1, and there is no second one.
+  for (const uint8_t number : {0, 1, 2}) {
+    ByteString bytes = IsoFile({{.samples = {Sample({kPicture})}}});
+    constexpr char kRuns[] = "stsc";
+    std::search(bytes.begin(), bytes.end(), kRuns, kRuns + 4)[23] = number;
+    const TemporaryFile file(bytes);
+    EXPECT_EQ(IsoDemuxer(file.Path()).Read(), number < 2);
+  }
+}
+
 class Seek : public testing::Test {
  protected:
   // 12 pictures of 40 ms, each with its number in it, and sound in frames of 20 ms.
@@ -177,6 +217,22 @@ TEST_F(Seek, ByTimeGoesToTheNearestKeyFrame) {
   IsoDemuxer other(without.Path());
   EXPECT_FALSE(other.Read(kIsoByTime, 100));
   EXPECT_EQ(other.Result(), kIsoNoKeyFrames);
+}
+
+TEST_F(Seek, InPushedDataTellsFromWhereToPush) {
+  const ByteString bytes = IsoFile({Video({1, 5, 9}), Sound()}, true);
+  IsoDemuxer demuxer;
+  demuxer.Push(std::span(bytes).first(bytes.size() - 100));
+  for (const uint8_t target : {7, 2}) {
+    ASSERT_TRUE(demuxer.Read(kIsoByNumber, target));
+    const IsoFrame located = demuxer.Frames().back();
+    EXPECT_TRUE(located.data.empty());
+    const size_t next = demuxer.Frames().size();
+    demuxer.Push(std::span(bytes).subspan(located.info.file_offset));
+    ASSERT_GT(demuxer.Frames().size(), next);
+    EXPECT_EQ(demuxer.Frames()[next].data.back(), target);
+    EXPECT_EQ(demuxer.Frames().back().data.back(), 11);
+  }
 }
 
 // A recording of many gigabytes with 64-bit sizes and offsets.

@@ -56,11 +56,11 @@ uint32_t CFileSplitter::SplitData(_MP_DATA_* in, _MP_DATA_* out) {
 
 uint32_t CFileSplitter::ProcessPayload(Payload payload) {
   if (payload.codec == kCodecNone) return MP_OK;
-  const bool audio = payload.codec >= kCodecG722_1011;
-  if (!audio) next_frame_ = payload.number + 1;
+  const bool video = payload.codec <= kCodecH264;
+  if (video) next_frame_ = payload.number + 1;
   // An empty frame repeats the one before.
   if (payload.length == 0) return MP_OK;
-  return audio ? ProcessAudioFrame(payload) : ProcessVideoFrame(payload);
+  return video ? ProcessVideoFrame(payload) : ProcessAudioFrame(payload);
 }
 
 uint32_t CFileSplitter::ProcessVideoFrame(Payload& payload) {
@@ -78,7 +78,8 @@ uint32_t CFileSplitter::ProcessVideoFrame(Payload& payload) {
   if (key && info.width != 0 && info.height != 0) {
     frame.width = info.width;
     frame.height = info.height;
-    frame.frame_rate = payload.frame_rate != 0 ? payload.frame_rate : info.frame_rate;
+    frame.frame_rate = payload.frame_rate > 0 ? payload.frame_rate : info.frame_rate;
+    if (!(frame.frame_rate > 0)) frame.frame_rate = 25;
     video_.interlaced = info.interlaced;
   }
   if (frame.frame_rate > 0) video_.frame_interval = static_cast<uint32_t>(std::min(1000 / frame.frame_rate, 1e9f));

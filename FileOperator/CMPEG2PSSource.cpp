@@ -1,0 +1,145 @@
+#include "FileOperator/CMPEG2PSSource.h"
+
+#include "FileOperator/ProgramFrames.h"
+#include "common/StreamHeader.h"
+
+namespace {
+
+using Frame = ProgramFrames::Frame;
+
+constexpr uint64_t kLeastFile = 1024;
+constexpr uint64_t kLastPart = 8 << 20;  // where the last frames are looked for
+
+// What is shown last. A run of B pictures shares the number of the picture that they follow.
+class LastFrame {
+ public:
+  void Take(const Frame& frame) {
+    if (frame.type == ProgramFrames::kB && in_run_) {
+      if (run_++ != frame.b_count) return;
+      Set(frame, frame.number + frame.b_count, frame.time + frame.interval);
+      in_run_ = false;
+      return;
+    }
+    in_run_ = (frame.type == ProgramFrames::kP || frame.type == ProgramFrames::kSmartP) && frame.b_count;
+    run_ = 1;
+    if (!in_run_) Set(frame, frame.number, frame.time);
+  }
+  uint32_t number = 0;
+  uint64_t time = 0;
+  MEDIA_SYSTEM_TIME device_time = {};
+
+ private:
+  void Set(const Frame& frame, uint32_t its_number, uint64_t its_time) {
+    number = its_number;
+    time = its_time;
+    device_time = frame.device_time;
+  }
+  bool in_run_ = false;
+  uint32_t run_ = 0;
+};
+
+}  // namespace
+
+uint32_t CMPEG2PSSource::GetFileInfo(std::span<const uint8_t> header) {
+  if (file_.Size() < kLeastFile) return kFileError;
+  ProgramFrames frames(file_);
+  Frame frame;
+  bool has_audio = false;
+  do {
+    if (!frames.Next(&frame)) return kFileError;
+    has_audio |= frame.type == ProgramFrames::kAudio;
+  } while (frame.type != ProgramFrames::kI || !frames.HasMap());
+  first_key_ = frame.position;
+  first_time_ = frame.time / kTicksPerMs;
+  first_frame_ = frame.number;
+  numbered_ = frames.IsMakers();
+
+  FILEANA_INFO& info = description_.Info();
+  info.width = frame.width;
+  info.height = frame.height;
+  info.data_start = static_cast<uint32_t>(first_key_);
+  FILEANA_VIDEO_INFO& video = description_.Video();
+  video.start_time = first_time_;
+  *video.absolute_start = frame.device_time;
+
+  LastFrame last;
+  last.Take(frame);
+  if (file_.Size() > kLastPart) frames.MoveTo(file_.Size() - kLastPart);
+  while (frames.Next(&frame)) {
+    has_audio |= frame.type == ProgramFrames::kAudio;
+    if (frame.IsVideo()) last.Take(frame);
+  }
+  video.first_frame = numbered_ ? first_frame_ : kNotNumbered;
+  video.last_frame = numbered_ ? last.number : kNotNumbered;
+  video.end_time = last.time / kTicksPerMs;
+  *video.absolute_end = last.device_time;
+  constexpr uint32_t kSmartCoded = 4;
+  video.flags = frames.IsSmart() ? kSmartCoded : 0;
+
+  StreamHeader is;
+  ReadStreamHeader(header, &is);
+  info.filled = info.video_count = info.audio_count = 1;
+  info.system_format = is.system_format;
+  video.codec = is.video_codec;
+  if (has_audio) {
+    FILEANA_AUDIO_INFO& audio = description_.Audio();
+    const bool told = numbered_ && frames.Audio().sample_rate;  // by the recorder
+    audio.codec = frames.AudioCodec() ? frames.AudioCodec() : is.audio.format;
+    audio.channels = told ? frames.Audio().channels : is.audio.channels;
+    audio.bits_per_sample = is.audio.bits_per_sample;
+    audio.sample_rate = told ? frames.Audio().sample_rate : is.audio.sample_rate;
+    audio.bit_rate = told ? frames.Audio().bit_rate : is.audio.bit_rate;
+  }
+  return kFileOk;
+}
+
+bool CMPEG2PSSource::SetFileIndex() {
+  ProgramFrames frames(file_);
+  frames.MoveTo(first_key_);
+  Frame key;
+  bool has_key = false;
+  uint64_t last_i_position = 0;
+  uint32_t last_i_length = 0;
+  // A key frame reaches to the next frame.
+  auto add_key = [&](uint64_t end) {
+    if (!std::exchange(has_key, false)) return;
+    CKeyFrameList::Entry entry{.file_position = key.position,
+                               .time_stamp = key.time / kTicksPerMs - first_time_,
+                               .frame_number = key.number - (numbered_ ? first_frame_ : 0),
+                               .length = static_cast<uint32_t>(end - key.position),
+                               .time = key.device_time};
+    if (key.type == ProgramFrames::kI) {
+      last_i_position = key.position;
+      last_i_length = entry.length;
+    } else if (last_i_length) {
+      entry.reference = last_i_length << 8 | 1;
+      entry.reference_distance = static_cast<uint32_t>(key.position - last_i_position);
+    }
+    keys_.AddToList(entry);
+  };
+
+  uint32_t number = 0;
+  uint64_t end = 0;
+  for (Frame frame; frames.Next(&frame);) {
+    end = frame.end;
+    if (IsStopped()) return false;
+    SetWalked(frame.position);
+    if (frame.IsVideo()) {
+      const uint32_t before = std::exchange(number, frame.number);
+      if (before > number) TellRevised();
+    }
+    add_key(frame.position);
+    if (frame.type != ProgramFrames::kSmartP && frame.type != ProgramFrames::kI) continue;
+    key = frame;
+    has_key = true;
+  }
+  add_key(end);
+  counted_ = number;
+  return !IsStopped();
+}
+
+uint32_t CMPEG2PSSource::GetFrameNum(uint64_t* first, uint64_t* last) const {
+  *first = numbered_ ? description_.Info().video[0]->first_frame : counted_ == kNotNumbered ? kNotNumbered : 1;
+  *last = numbered_ ? description_.Info().video[0]->last_frame : counted_.load();
+  return kFileOk;
+}

@@ -1,0 +1,173 @@
+#include "FileOperator/CMPEG2TSSource.h"
+
+#include <algorithm>
+
+#include "FileOperator/MpegPackets.h"
+#include "common/MediaTypes.h"
+#include "common/StreamHeader.h"
+#include "demux/payload/VideoCodecInfo.h"
+
+namespace {
+
+constexpr uint64_t kLeastFile = 1024;
+constexpr uint64_t kLargestFile = uint64_t{1} << 32;
+constexpr uint64_t kLastPart = 8 << 20;  // where the last frames are looked for
+constexpr size_t kLargestFrame = 2048000;
+constexpr uint64_t kFrameInterval = 1800;  // ticks
+
+struct Frame {
+  uint64_t position;
+  uint64_t end;
+  uint32_t type;  // MEDIA_FRAME_TYPE
+  uint64_t time;  // ticks
+  uint32_t width;
+  uint32_t height;
+};
+
+// The video frames of a transport stream.
+class Frames {
+ public:
+  explicit Frames(const zelvo::InputFile& file) : packets_(file, kMpeg2TransportStream) {}
+
+  void MoveTo(uint64_t position) {
+    packets_.MoveTo(position);
+    gathered_.clear();
+    clock_.Jump();
+  }
+  bool HasAudio() const { return has_audio_; }
+  // Of the tables in front of the last frame, or that frame's own.
+  uint64_t TablesPosition(const Frame& frame) const { return std::min(tables_, frame.position); }
+
+  // False at the end of the file.
+  bool Next(Frame* frame) {
+    MpegPackets::Packet packet;
+    while (packets_.Next(&packet)) {
+      if (!packet.payload) {
+        const bool is_association = (packet.data[1] & 0x1F) == 0 && packet.data[2] == 0;
+        if (is_association && !found_video_) tables_ = packet.position;
+        continue;
+      }
+      const uint32_t codec = CodecOfStreamType(packet.payload->stream_type);
+      if (!IsFollowed(codec)) {
+        has_audio_ |= codec != kCodecNone && !IsVideoCodec(codec);
+        continue;
+      }
+      const bool complete = !gathered_.empty() && packet.payload->pts != pts_ && Type(frame);
+      if (gathered_.empty() || packet.payload->pts != pts_) {
+        codec_ = codec;
+        pts_ = packet.payload->pts;
+        position_ = packet.position;
+        gathered_.clear();
+      }
+      const size_t room = kLargestFrame - gathered_.size();
+      const uint8_t* data = packet.payload->data;
+      gathered_.insert(gathered_.end(), data, data + std::min<size_t>(packet.payload->length, room));
+      end_ = packet.End();
+      if (complete) return true;
+    }
+    const bool complete = !gathered_.empty() && Type(frame);
+    gathered_.clear();
+    return complete;
+  }
+
+ private:
+  static bool IsFollowed(uint32_t codec) {
+    constexpr uint32_t kCodecs[] = {kCodecMpeg2, kCodecMpeg4, kCodecH264, kCodecPrivateH264, kCodecMjpeg};
+    return std::ranges::find(kCodecs, codec) != std::end(kCodecs);
+  }
+
+  // What has been gathered. False when it is no frame.
+  bool Type(Frame* frame) {
+    VIDEO_CODEC_INFO info = {};
+    _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec_, gathered_.data(), static_cast<uint32_t>(gathered_.size()),
+                                                  &info);
+    if (info.frame_type != kFrameI && info.frame_type != kFrameP && info.frame_type != kFrameB) return false;
+    found_video_ = true;
+    const uint64_t shown = clock_.Take(pts_);
+    *frame = {position_,  end_,       info.frame_type, shown + (info.frame_type == kFrameB ? kFrameInterval : 0),
+              info.width, info.height};
+    return true;
+  }
+
+  MpegPackets packets_;
+  UnwrappedClock clock_;
+  std::vector<uint8_t> gathered_;
+  uint32_t codec_ = 0;
+  uint32_t pts_ = 0;
+  uint64_t position_ = 0;
+  uint64_t end_ = 0;
+  uint64_t tables_ = UINT64_MAX;
+  bool found_video_ = false;
+  bool has_audio_ = false;
+};
+
+}  // namespace
+
+uint32_t CMPEG2TSSource::GetFileInfo(std::span<const uint8_t> header) {
+  if (file_.Size() < kLeastFile || file_.Size() >= kLargestFile) return kFileError;
+  Frames frames(file_);
+  Frame frame;
+  do {
+    if (!frames.Next(&frame)) return kFileError;
+  } while (frame.type != kFrameI);
+  first_key_ = frames.TablesPosition(frame);
+  first_time_ = frame.time / kTicksPerMs;
+
+  FILEANA_INFO& info = description_.Info();
+  info.width = frame.width;
+  info.height = frame.height;
+  info.data_start = static_cast<uint32_t>(first_key_);
+  FILEANA_VIDEO_INFO& video = description_.Video();
+  video.first_frame = video.last_frame = kNotNumbered;
+  video.start_time = video.end_time = first_time_;
+  if (file_.Size() > kLastPart) frames.MoveTo(file_.Size() - kLastPart);
+  while (frames.Next(&frame)) video.end_time = frame.time / kTicksPerMs;
+
+  StreamHeader is;
+  ReadStreamHeader(header, &is);
+  info.filled = info.video_count = info.audio_count = 1;
+  info.system_format = is.system_format;
+  video.codec = is.video_codec;
+  if (frames.HasAudio()) {
+    FILEANA_AUDIO_INFO& audio = description_.Audio();
+    audio.codec = is.audio.format;
+    audio.channels = is.audio.channels;
+    audio.bits_per_sample = is.audio.bits_per_sample;
+    audio.sample_rate = is.audio.sample_rate;
+    audio.bit_rate = is.audio.bit_rate;
+  }
+  return kFileOk;
+}
+
+bool CMPEG2TSSource::SetFileIndex() {
+  Frames frames(file_);
+  frames.MoveTo(first_key_);
+  uint64_t count = 0, before = 0;
+  for (Frame frame; frames.Next(&frame);) {
+    if (IsStopped()) return false;
+    SetWalked(frame.position);
+    ++count;
+    if (before > frame.time) TellRevised();
+    before = frame.time;
+    if (frame.type != kFrameI) continue;
+    const uint64_t position = keys_.GetNodeCount() ? frame.position : first_key_;
+    keys_.AddToList({.file_position = position,
+                     .time_stamp = frame.time / kTicksPerMs - first_time_,
+                     .frame_number = count,
+                     .length = static_cast<uint32_t>(frame.end - position)});
+  }
+  counted_ = count;
+  return !IsStopped();
+}
+
+uint32_t CMPEG2TSSource::GetFilePosBy(int type, const MEDIA_SYSTEM_TIME* time, uint32_t frame, uint32_t time_stamp,
+                                      FILEANA_KEYFRAME_NODE* found) {
+  if (type == 0 || type == 2) return kFileNotSupported;
+  return IFileOpSource::GetFilePosBy(type, time, frame, time_stamp, found);
+}
+
+uint32_t CMPEG2TSSource::GetFrameNum(uint64_t* first, uint64_t* last) const {
+  *last = counted_;
+  *first = *last == kNotNumbered ? kNotNumbered : 1;
+  return kFileOk;
+}

@@ -1,0 +1,48 @@
+#include "FileOperator/MpegPackets.h"
+
+#include "common/StartCode.h"
+
+MpegPackets::MpegPackets(const zelvo::InputFile& file, uint32_t system) : system_(system), buffer_(file, 0) {
+  MPEG2_DEMUX_PARAM param = {};
+  param.system = system;
+  param.programs = 1;
+  param.streams = 16;
+  MPEG2Demux_GetMemSize(&param);
+  memory_.resize(param.memory_size / sizeof(uint64_t) + 1);
+  param.memory = memory_.data();
+  MPEG2Demux_Create(&param, &demux_);
+}
+
+// Moves to the next start code of a program stream.
+bool MpegPackets::FindPacket() {
+  for (;;) {
+    const auto data = buffer_.Data();
+    size_t at = zelvo::FindStartCode(data);
+    while (at + 4 <= data.size() && data[at + 3] < 0xBA) at = zelvo::FindStartCode(data, at + 3);
+    if (at + 4 <= data.size()) {
+      buffer_.Skip(at);
+      return true;
+    }
+    buffer_.Skip(data.size() - std::min<size_t>(data.size(), 3));
+    if (!buffer_.Refill()) return false;
+  }
+}
+
+bool MpegPackets::Next(Packet* packet) {
+  for (;;) {
+    if (system_ == kMpeg2ProgramStream && !FindPacket()) return false;
+    const auto data = buffer_.Data();
+    MPEG2_DEMUX_PROCESS_PARAM process = {data.data(), static_cast<uint32_t>(data.size()), 0, nullptr};
+    MPEG2Demux_Process(&process, demux_);
+    const size_t used = data.size() - process.remaining;
+    const bool is_whole = system_ == kMpeg2ProgramStream || used >= kTransportPacket;
+    if (used && is_whole) {
+      const size_t size = system_ == kMpeg2ProgramStream ? used : kTransportPacket;
+      *packet = {buffer_.Position() + used - size, data.subspan(used - size, size), process.output};
+      buffer_.Skip(used);
+      return true;
+    }
+    buffer_.Skip(used);
+    if (!buffer_.Refill()) return false;
+  }
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <vector>
+
+#include "FileOperator/ScanBuffer.h"
+#include "demux/mpeg2_demux/MPEG2Demux.h"
+
+// The packets of an MPEG-2 program or transport stream, one after the other. What its tables tell stays known when
+// the walk moves elsewhere.
+class MpegPackets {
+ public:
+  // system: kMpeg2ProgramStream or kMpeg2TransportStream.
+  MpegPackets(const zelvo::InputFile& file, uint32_t system);
+
+  struct Packet {
+    uint64_t position;                    // in the file
+    std::span<const uint8_t> data;        // all of it
+    const _MPEG2_DEMUX_OUTPUT_* payload;  // of an elementary stream, or null
+
+    uint64_t End() const { return position + data.size(); }
+  };
+  // False at the end of the file. Damaged data are passed over.
+  bool Next(Packet* packet);
+  void MoveTo(uint64_t position) { buffer_.MoveTo(position); }
+
+ private:
+  bool FindPacket();
+
+  static constexpr size_t kTransportPacket = 188;
+
+  const uint32_t system_;
+  ScanBuffer buffer_;
+  std::vector<uint64_t> memory_;
+  void* demux_ = nullptr;
+};
+
+// Clocks of 45 kHz in 32 bits start over after 26 hours; these go on. Small steps back stay such.
+class UnwrappedClock {
+ public:
+  // The next time lies anywhere later in the file.
+  void Jump() { jumps_ = started_; }
+  uint64_t Take(uint32_t ticks) {
+    if (!started_) now_ = ticks;
+    started_ = true;
+    if (jumps_) now_ += ticks - static_cast<uint32_t>(now_);
+    jumps_ = false;
+    now_ += static_cast<uint64_t>(int64_t{static_cast<int32_t>(ticks - static_cast<uint32_t>(now_))});
+    return now_;
+  }
+
+ private:
+  uint64_t now_ = 0;
+  bool started_ = false;
+  bool jumps_ = false;
+};
+
+constexpr uint64_t kTicksPerMs = 45;

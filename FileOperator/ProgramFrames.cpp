@@ -1,0 +1,162 @@
+#include "FileOperator/ProgramFrames.h"
+
+#include "common/ByteReader.h"
+#include "demux/payload/VideoCodecInfo.h"
+
+namespace {
+
+constexpr uint8_t kPack = 0xBA;
+constexpr uint8_t kMap = 0xBC;
+constexpr size_t kNumberedPack = 20;
+constexpr size_t kLargestFrame = 2048000;
+
+bool IsVideoPacket(uint32_t id) {
+  return id >= 0xE0 && id <= 0xEF;
+}
+bool IsAudioPacket(uint32_t id) {
+  return id >= 0xC0 && id <= 0xDF;
+}
+
+bool BeginsWith(std::span<const uint8_t> data, std::initializer_list<uint8_t> bytes) {
+  return data.size() >= bytes.size() && std::equal(bytes.begin(), bytes.end(), data.begin());
+}
+bool BeginsWithDelimiter(std::span<const uint8_t> data) {
+  return BeginsWith(data, {0, 0, 0, 1, 9}) || BeginsWith(data, {0, 0, 1, 9});
+}
+bool IsSmartP(std::span<const uint8_t> data) {
+  return BeginsWith(data, {0, 0, 0, 1, 0x41}) || BeginsWith(data, {0, 0, 0, 1, 2, 2});
+}
+
+// Codecs whose pictures may be split over several packs.
+bool IsSplit(uint32_t codec) {
+  return codec == kCodecH264 || codec == kCodecHevc || codec == kCodecSvac;
+}
+
+}  // namespace
+
+void ProgramFrames::MoveTo(uint64_t position) {
+  packets_.MoveTo(position);
+  clock_.Jump();
+  ready_.clear();
+  gathered_.clear();
+  in_unit_ = has_pending_ = false;
+}
+
+bool ProgramFrames::Next(Frame* frame) {
+  while (ready_.empty()) {
+    MpegPackets::Packet packet;
+    if (packets_.Next(&packet)) {
+      TakePacket(packet);
+      continue;
+    }
+    EndOther();
+    if (std::exchange(has_pending_, false)) Finish(pending_);
+    if (ready_.empty()) return false;
+  }
+  *frame = ready_.front();
+  ready_.pop_front();
+  return true;
+}
+
+void ProgramFrames::TakePacket(const MpegPackets::Packet& packet) {
+  if (!in_unit_) {
+    in_unit_ = true;
+    unit_ = {};
+    unit_.position = packet.position;
+    unit_.type = kP;
+  }
+  const uint8_t id = packet.data.size() > 3 ? packet.data[3] : uint8_t{0};
+  if (id == kPack) {
+    unit_.type = kP;
+    if (packet.data.size() == kNumberedPack) frame_number_ = zelvo::ByteReader(packet.data.subspan(16)).U32Be();
+  } else if (id == kMap) {
+    unit_.type = kI;
+    has_map_ = true;
+  }
+  if (!packet.payload) return;
+  is_makers_ = packet.payload->maker != nullptr;
+  const uint32_t codec = CodecOfStreamType(packet.payload->stream_type);
+  if (IsAudioPacket(id) && codec) audio_codec_ = codec;
+  is_makers_ ? TakeMakers(packet) : TakeOther(packet);
+}
+
+void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
+  const _MPEG2_DEMUX_OUTPUT_& payload = *packet.payload;
+  const std::span<const uint8_t> data(payload.data, payload.length);
+  const MPEG2_MAKER_PART& maker = *payload.maker;
+  constexpr uint32_t kSmartFlag = 4;
+  is_smart_ = maker.program->maker.device.video_flags & kSmartFlag;
+  unit_.end = packet.End();
+  unit_.time = clock_.Take(payload.pts);
+  if (IsVideoPacket(payload.stream_id)) {
+    const bool aligned = packet.data[6] & 4;
+    if (!aligned) unit_.type = kB;
+    if (is_smart_ && IsSmartP(data)) unit_.type = kSmartP;
+    unit_.width = maker.stream->width;
+    unit_.height = maker.stream->height;
+    unit_.b_count = maker.stream->extra_pictures;
+    unit_.interval = static_cast<uint32_t>(1000 * kTicksPerMs / std::max(maker.stream->frame_rate, 0.01f));
+  } else {
+    unit_.type = IsAudioPacket(payload.stream_id) ? kAudio : kPrivate;
+    if (unit_.type == kAudio) audio_ = *maker.stream;
+  }
+  if (unit_.type == kI) {
+    time_ = maker.program->maker.device.time;
+    last_time_ = unit_.time;
+  }
+  if (unit_.type == kPrivate || !maker.frame_end || BeginsWithDelimiter(data)) return;
+
+  in_unit_ = false;
+  unit_.number = frame_number_;
+  if (unit_.type == kP || unit_.type == kSmartP) {
+    MakeGlobalTime(static_cast<int64_t>(unit_.time - last_time_) / static_cast<int64_t>(kTicksPerMs), &time_);
+    last_time_ = unit_.time;
+  }
+  unit_.device_time = time_;
+  if (has_pending_ && unit_.type == pending_.type && unit_.time == pending_.time) {
+    pending_.end = unit_.end;
+    return;
+  }
+  if (std::exchange(has_pending_, false)) Finish(pending_);
+  if (unit_.IsVideo() && unit_.type != kSmartP && IsSplit(CodecOfStreamType(payload.stream_type))) {
+    pending_ = unit_;
+    has_pending_ = true;
+  } else {
+    Finish(unit_);
+  }
+}
+
+void ProgramFrames::TakeOther(const MpegPackets::Packet& packet) {
+  const _MPEG2_DEMUX_OUTPUT_& payload = *packet.payload;
+  if (!gathered_.empty() && (payload.pts != gathered_pts_ || payload.stream_id != gathered_id_)) EndOther();
+  if (gathered_.empty()) {
+    pending_ = unit_;
+    gathered_id_ = payload.stream_id;
+    gathered_pts_ = payload.pts;
+    gathered_codec_ = CodecOfStreamType(payload.stream_type);
+  }
+  in_unit_ = false;
+  other_end_ = packet.End();
+  const size_t length = std::min<size_t>(payload.length, kLargestFrame - gathered_.size());
+  gathered_.insert(gathered_.end(), payload.data, payload.data + length);
+}
+
+void ProgramFrames::EndOther() {
+  if (gathered_.empty()) return;
+  pending_.end = other_end_;
+  pending_.time = clock_.Take(gathered_pts_);
+  pending_.type = IsAudioPacket(gathered_id_) ? kAudio : kPrivate;
+  if (IsVideoPacket(gathered_id_)) {
+    VIDEO_CODEC_INFO info = {};
+    _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(gathered_codec_, gathered_.data(),
+                                                  static_cast<uint32_t>(gathered_.size()), &info);
+    if (info.frame_type == kFrameI) pending_.type = kI;
+    if (info.frame_type == kFrameP) pending_.type = kP;
+    if (info.frame_type == kFrameB) pending_.type = kB;
+    if (pending_.IsVideo()) pending_.number = ++frame_number_;
+    pending_.width = info.width;
+    pending_.height = info.height;
+  }
+  gathered_.clear();
+  Finish(pending_);
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <deque>
+
+#include "FileOperator/MpegPackets.h"
+#include "ZelvoFile.h"
+#include "common/MediaTypes.h"
+
+// The frames of a program stream. In the recorders' own streams the packet headers tell where frames begin and what
+// they are; in others the video itself has to be looked at.
+class ProgramFrames {
+ public:
+  explicit ProgramFrames(const zelvo::InputFile& file) : packets_(file, kMpeg2ProgramStream) {}
+
+  enum Type { kB, kP, kSmartP, kI, kAudio, kPrivate };
+  struct Frame {
+    uint64_t position = 0;  // of its first packet, the pack header and the map included
+    uint64_t end = 0;
+    Type type = kPrivate;
+    uint64_t time = 0;  // 45 kHz
+    uint32_t number = 0;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t b_count = 0;      // pictures that follow in the same numbers
+    uint32_t interval = 1800;  // 45 kHz
+    MEDIA_SYSTEM_TIME device_time = {};
+
+    bool IsVideo() const { return type <= kI; }
+  };
+  // False at the end of the file.
+  bool Next(Frame* frame);
+  void MoveTo(uint64_t position);
+
+  bool IsMakers() const { return is_makers_; }
+  bool IsSmart() const { return is_smart_; }
+  bool HasMap() const { return has_map_; }
+  uint32_t AudioCodec() const { return audio_codec_; }
+  const MPEG2_ES_INFO& Audio() const { return audio_; }
+
+ private:
+  void TakePacket(const MpegPackets::Packet& packet);
+  void TakeMakers(const MpegPackets::Packet& packet);
+  void TakeOther(const MpegPackets::Packet& packet);
+  void EndOther();
+  void Finish(const Frame& frame) { ready_.push_back(frame); }
+
+  MpegPackets packets_;
+  UnwrappedClock clock_;
+  std::deque<Frame> ready_;
+  bool is_makers_ = false;
+  bool is_smart_ = false;
+  bool has_map_ = false;
+  uint32_t audio_codec_ = 0;
+  MPEG2_ES_INFO audio_ = {};
+
+  bool in_unit_ = false;
+  Frame unit_;  // what the packets since the end of the last unit tell
+  uint32_t frame_number_ = 0;
+  MEDIA_SYSTEM_TIME time_ = {};  // of the device, carried on from key frame to key frame
+  uint64_t last_time_ = 0;
+  bool has_pending_ = false;
+  Frame pending_;  // a picture whose further parts may come
+
+  std::vector<uint8_t> gathered_;
+  uint32_t gathered_id_ = 0;
+  uint32_t gathered_codec_ = 0;
+  uint32_t gathered_pts_ = 0;
+  uint64_t other_end_ = 0;
+};
