@@ -71,11 +71,13 @@ uint32_t CISOSource::GetFileInfo(std::span<const uint8_t>) {
 bool CISOSource::SetFileIndex() {
   Track* video = movie_.Of(zelvo::iso::kVideo);
   if (!video) return false;
+  uint32_t first = 0;  // the time of the first one, from which all others count
   for (uint32_t i = 0; i < video->keys.Count(); ++i) {
     const uint32_t number = video->keys.Word(i);
     zelvo::iso::FrameTime time;
     if (number == 0 || !video->get_timestamp_by_num(number - 1, &time)) break;
-    keys_.AddToList({.time_stamp = time.ms, .frame_number = number});
+    if (i == 0) first = time.ms;
+    keys_.AddToList({.time_stamp = time.ms - first, .frame_number = number});
   }
   return true;
 }

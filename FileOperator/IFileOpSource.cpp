@@ -17,8 +17,8 @@ void IFileOpSource::Close() {
     thread = std::exchange(thread_, nullptr);
   }
   if (!thread) return;
-  // The walk's own thread may be here, inside a callback. It then ends by itself.
-  ZR_WaitForThreadEnd(thread);
+  // The walk's own thread, when it is here inside a callback, ends by itself.
+  if (walker_ != std::this_thread::get_id()) ZR_WaitForThreadEnd(thread);
   ZR_DestroyThread(thread);
 }
 
@@ -54,6 +54,7 @@ void* IFileOpSource::SRC_VEK_FileIndexThread(void* source) {
 }
 
 void IFileOpSource::RunWalk() {
+  walker_ = std::this_thread::get_id();
   if (!complete_) {
     const bool complete = SetFileIndex();
     complete_ = complete;

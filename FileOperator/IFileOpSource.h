@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 
 #include "FileOperator/FileDescription.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
@@ -78,6 +79,7 @@ class IFileOpSource : public std::enable_shared_from_this<IFileOpSource> {
   Callback callback_;
   Walk walk_ = Walk::kNone;
   ZR_THREAD thread_ = nullptr;
+  std::atomic<std::thread::id> walker_;
   std::atomic<bool> stopped_ = false;
   std::atomic<bool> complete_ = false;
   std::atomic<uint64_t> walked_ = 0;  // bytes

@@ -89,8 +89,9 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
   unit_.end = packet.End();
   unit_.time = clock_.Take(payload.pts);
   if (IsVideoPacket(payload.stream_id)) {
-    const bool aligned = packet.data[6] & 4;
-    if (!aligned) unit_.type = kB;
+    // Only B pictures come with neither priority nor alignment.
+    constexpr uint8_t kPriorityAndAlignment = 0x0C;
+    if (!(packet.data[6] & kPriorityAndAlignment)) unit_.type = kB;
     if (is_smart_ && IsSmartP(data)) unit_.type = kSmartP;
     unit_.width = maker.stream->width;
     unit_.height = maker.stream->height;
@@ -153,7 +154,7 @@ void ProgramFrames::EndOther() {
     if (info.frame_type == kFrameI) pending_.type = kI;
     if (info.frame_type == kFrameP) pending_.type = kP;
     if (info.frame_type == kFrameB) pending_.type = kB;
-    if (pending_.IsVideo()) pending_.number = ++frame_number_;
+    if (pending_.IsVideo()) pending_.number = ++counted_;
     pending_.width = info.width;
     pending_.height = info.height;
   }

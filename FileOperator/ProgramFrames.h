@@ -54,8 +54,9 @@ class ProgramFrames {
   MPEG2_ES_INFO audio_ = {};
 
   bool in_unit_ = false;
-  Frame unit_;  // what the packets since the end of the last unit tell
-  uint32_t frame_number_ = 0;
+  Frame unit_;                   // what the packets since the end of the last unit tell
+  uint32_t frame_number_ = 0;    // of the last pack header
+  uint32_t counted_ = 0;         // frames of streams without numbers
   MEDIA_SYSTEM_TIME time_ = {};  // of the device, carried on from key frame to key frame
   uint64_t last_time_ = 0;
   bool has_pending_ = false;

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <new>
 
+#include "common/MediaTypes.h"
 #include "demux/iso_demux/Context.h"
 #include "demux/iso_demux/FindMovie.h"
 
@@ -48,6 +49,25 @@ uint32_t Create(const ISO_DEMUX_PARAM& param, Context& context, std::span<uint8_
 }  // namespace zelvo::iso
 
 using namespace zelvo::iso;
+
+uint32_t IsoMediaCodec(uint32_t codec) {
+  switch (codec) {
+    case kIsoH264:
+      return kCodecH264;
+    case kIsoH265:
+      return kCodecHevc;
+    case kIsoMpeg4:
+      return kCodecMpeg4;
+    case kIsoAac:
+      return kCodecAac;
+    case kIsoG711A:
+      return kCodecG711A;
+    case kIsoG711U:
+      return kCodecG711U;
+    default:
+      return kCodecNone;
+  }
+}
 
 uint32_t ISODemux_GetMemSize(ISO_DEMUX_PARAM* param) {
   if (!param) return kIsoParameter;

@@ -26,6 +26,9 @@ enum IsoCodec : uint32_t {
   kIsoOther = 0x554E44E6,
 };
 
+// The MEDIA_CODEC_ID of an IsoCodec, 0 when no decoder takes it.
+uint32_t IsoMediaCodec(uint32_t codec);
+
 enum IsoResult : uint32_t {
   kIsoOk = 0,
   kIsoMoreInput = 2,             // stream

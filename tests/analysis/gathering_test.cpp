@@ -27,8 +27,10 @@ struct Stage : IDecoderStage {
   std::vector<Sent> sent;
   _INTEL_INFO last = {};
   uint32_t answer = MP_OK;
+  bool is_connected = false;
 
   uint32_t DoOutput(int, uint8_t* data, uint32_t length, void* info) override {
+    if (!is_connected) return MP_E_ORDER;
     const auto& record = *static_cast<const PRIVATE_DIS*>(info);
     if (length == sizeof(last)) std::memcpy(&last, data, sizeof(last));
     sent.push_back({record.kind, record.time_stamp, length == sizeof(last) ? last.sections : length});
@@ -39,7 +41,10 @@ struct Stage : IDecoderStage {
   CBaseInput* GetInput(int) override { return nullptr; }
   CBaseOutput* GetOutput(int) override { return nullptr; }
   uint32_t RenderOutput(CBaseOutput*) override { return MP_OK; }
-  uint32_t ConnectPin(int, const _PIN_PROP_*) override { return MP_OK; }
+  uint32_t ConnectPin(int, const _PIN_PROP_* property) override {
+    is_connected = property->type == kPinVideo;
+    return MP_OK;
+  }
   void SetNextModule(IModule*) override {}
   void* GetPlayHandle() override { return nullptr; }
   uint32_t SwitchDecodeEngine(uint32_t) override { return MP_OK; }

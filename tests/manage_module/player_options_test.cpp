@@ -69,7 +69,7 @@ TEST_F(PlayerOptions, SoundReturnsWithNormalSpeed) {
   source->audio_count = 0;
   EXPECT_EQ(player.SetSkipType(MP_SKIP_AUDIO, 0, 1), MP_E_NOT_READY);
   source->audio_count = 1;
-  while (splitter->Calls().empty()) continue;
+  while (std::ranges::count(splitter->Calls(), "SplitData 1") == 0) continue;
   EXPECT_EQ(player.SetSkipType(MP_SKIP_AUDIO, 0, 1), MP_OK);
   EXPECT_EQ(now_skips_sound(), "SetSkipType 2 0");
   EXPECT_EQ(player.SetPlaySpeed(4), MP_OK);

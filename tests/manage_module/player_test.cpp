@@ -39,11 +39,13 @@ struct Player {
     is.Init();
     is.SetVideoWindow(nullptr, 0, 0);
   }
-  uint32_t PlayFile() {
+  // Slowly: then no frame is ever too late to be shown.
+  uint32_t PlayFile(int speed = -2) {
     const uint32_t result = is.OpenFile("toy");
     is.RegisterPlayEndCB([](void*, void* user, int) { ++*static_cast<std::atomic<int>*>(user); }, &ends);
     is.SetVideoWindow(nullptr, 0, 0);
-    return result ? result : is.Play();
+    if (result != MP_OK) return result;
+    return is.Play() | is.SetPlaySpeed(speed);
   }
   uint32_t OnScreen() {
     _MP_FRAME_INFO_ frame = {};
@@ -163,12 +165,14 @@ TEST(Player, PlaysBackwardsWithoutShowingAFrameTwice) {
   ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(34)), MP_OK);
   player.toy.TakeShown();
   ASSERT_EQ(player.is.BackPlay(), MP_OK);
+  ASSERT_EQ(player.is.SetPlaySpeed(-2), MP_OK);
   ASSERT_TRUE(player.Ends());
   Numbers back = player.toy.TakeShownNumbers();
   std::reverse(back.begin(), back.end());
   EXPECT_EQ(back, From(0, 34));
   // Forwards again, from there.
   ASSERT_EQ(player.is.Play(), MP_OK);
+  ASSERT_EQ(player.is.SetPlaySpeed(-2), MP_OK);
   ASSERT_TRUE(player.Ends(2));
   EXPECT_EQ(player.toy.TakeShownNumbers(), From(0, 60));
 }
@@ -191,6 +195,7 @@ TEST(Player, StepsWithinReversePlay) {
     ASSERT_EQ(player.OnScreen(), start - i);
   }
   ASSERT_EQ(player.is.BackPlay(), MP_OK);
+  ASSERT_EQ(player.is.SetPlaySpeed(-2), MP_OK);
   player.toy.TakeShown();
   ASSERT_TRUE(player.Ends());
   Numbers back = player.toy.TakeShownNumbers();
@@ -206,8 +211,7 @@ TEST(Player, ShowsEachFrameAtItsTime) {
   };
   for (const Case& is : {Case{1, 1, 25}, Case{-4, 0.25, 10}, Case{4, 4, 80}}) {
     Player player({.frames = 30, .interval = is.interval});
-    ASSERT_EQ(player.PlayFile(), MP_OK);
-    ASSERT_EQ(player.is.SetPlaySpeed(is.speed), MP_OK);
+    ASSERT_EQ(player.PlayFile(is.speed), MP_OK);
     ASSERT_TRUE(player.Ends());
     std::vector<Shown> shown = player.toy.TakeShown();
     ASSERT_GT(shown.size(), 20u) << is.speed;
@@ -287,6 +291,7 @@ TEST(Player, ACallbackMayCallThePlayer) {
   EXPECT_EQ(std::count(shown.begin(), shown.end(), 10), 4);
   EXPECT_EQ(std::count(shown.begin(), shown.end(), 21), 0);
   EXPECT_EQ(player.is.Play(), MP_OK);
+  EXPECT_EQ(player.is.SetPlaySpeed(-2), MP_OK);
   ASSERT_TRUE(player.Ends());
   EXPECT_EQ(player.toy.TakeShownNumbers(), From(0, 200));
 }

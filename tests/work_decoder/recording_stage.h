@@ -13,6 +13,7 @@ class RecordingStage : public IDecoderStage {
  public:
   struct Output {
     RENDER_PARA description;
+    _WAVE_INFO_TAG wave;
     std::vector<uint8_t> data;
     uint8_t* pointer;
   };
@@ -21,6 +22,7 @@ class RecordingStage : public IDecoderStage {
   std::function<uint32_t()> answer = [] { return uint32_t{MP_OK}; };
   std::function<uint32_t(uint32_t engine)> switch_engine = [](uint32_t) { return uint32_t{MP_OK}; };
   std::vector<uint32_t> pins;  // the types given to the output pin
+  bool sound = false;          // it comes with a record of its own
   std::atomic<int> offered = 0;
 
   std::vector<Output> Outputs() {
@@ -40,9 +42,13 @@ class RecordingStage : public IDecoderStage {
     const uint32_t result = answer();
     if (result == MP_E_NO_ROOM) return result;
     std::lock_guard lock(mutex_);
-    const auto* description = static_cast<const RENDER_PARA*>(info);
-    Output& output = outputs_.emplace_back(Output{*description, {}, data});
-    if (description->type == kRenderYv12) output.data.assign(data, data + length);
+    Output& output = outputs_.emplace_back(Output{{}, {}, {}, data});
+    if (sound) {
+      output.wave = *static_cast<const _WAVE_INFO_TAG*>(info);
+    } else {
+      output.description = *static_cast<const RENDER_PARA*>(info);
+    }
+    if (sound || output.description.type == kRenderYv12) output.data.assign(data, data + length);
     return result;
   }
   void SetNextModule(IModule*) override {}

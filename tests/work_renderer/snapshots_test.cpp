@@ -123,9 +123,11 @@ TEST(Windows, ShowThePartThatWasChosen) {
       {1, {0, 0, 32, 48}, MP_OK, {0, 32, 48, 64}},
   };
   const auto renderer = VideoRenderer::WithWindow();
-  EXPECT_EQ(renderer->module->SetDisplayRegion(&kCases[0].chosen, 0), MP_E_PARAMETER) << "no picture yet";
+  constexpr _MP_RECT_ kEarly = {16, 16, 48, 48};
+  EXPECT_EQ(renderer->module->SetDisplayRegion(&kEarly, 0), MP_E_PARAMETER) << "no picture yet";
   renderer->Input(1);
   renderer->module->RenderData(0);
+  EXPECT_EQ(renderer->screen.TakeShown().at(0).part.right, 48) << "but it holds from the first one on";
   for (const Case& row : kCases) {
     SCOPED_TRACE(testing::Message() << "angle " << row.angle << " right " << row.chosen.right);
     renderer->screen.TakeShown();

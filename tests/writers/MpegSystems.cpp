@@ -55,7 +55,8 @@ ByteString WritePes(uint8_t stream_id, std::span<const uint8_t> payload, const P
     // The last byte is the recorders' own: bits that are inverted, the lowest for the end of a frame.
     const size_t header = (stamped ? 5 : 0) + 1;
     out.Big(1, 3).Big(stream_id, 1).Big(3 + header + part.size(), 2);
-    out.Big(0x80 | options.scrambling << 4, 1).Big(stamped ? 0x80 : 0, 1).Big(header, 1);
+    // Priority for video, and alignment where a frame begins.
+    out.Big(0x88 | options.scrambling << 4 | (stamped ? 4 : 0), 1).Big(stamped ? 0x80 : 0, 1).Big(header, 1);
     if (stamped) Stamp(out, pts);
     out.Big(options.frame_end && payload.empty() ? 0xFE : 0xFF, 1).Add(part);
     stamped = false;

@@ -3,13 +3,13 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <stdexcept>
 
 namespace writers {
 
 TemporaryFile::TemporaryFile(const FileWithHole& file) {
-  const char* folder = std::getenv("TMPDIR");
-  path_ = std::string(folder ? folder : "/tmp") + "/zelvo_XXXXXX";
+  path_ = std::filesystem::temp_directory_path() / "zelvo_XXXXXX";
   const int out = mkstemp(path_.data());
   const auto write_at = [&](size_t from, size_t size, uint64_t at) {
     return pwrite(out, file.bytes.data() + from, size, static_cast<off_t>(at)) == static_cast<ssize_t>(size);

@@ -1,6 +1,7 @@
 #include <new>
 
 #include "common/Stages.h"
+#include "src/WorkModule/Decoder/VekIntelDec.h"
 #include "src/WorkModule/Decoder/ZRADecoder.h"
 #include "src/WorkModule/Decoder/ZRVDecoder.h"
 
@@ -31,6 +32,8 @@ std::shared_ptr<IDecoder> CreateDecoder(IDecoderStage* stage, uint32_t codec, ui
     case kCodecG726_7262:
     case kCodec7290:
       return std::make_shared<CZRADecoder>(stage, channel, codec, port);
+    case kCodecPrivateData:
+      return std::make_shared<CVekIntelDec>(stage);
     default:
       return nullptr;
   }

@@ -110,9 +110,18 @@ uint32_t CVekIntelDec::ResetModual() {
   return MP_OK;
 }
 
-uint32_t CVekIntelDec::Send(uint32_t kind, uint32_t time_stamp) {
+uint32_t CVekIntelDec::Output(uint8_t* data, uint32_t length, uint32_t kind, uint32_t time_stamp) {
+  constexpr int kPictures = 0;
   PRIVATE_DIS info = {kRenderPrivate, kind, time_stamp};
-  return stage_->DoOutput(0, reinterpret_cast<uint8_t*>(&info_), sizeof(info_), &info);
+  const uint32_t result = stage_->DoOutput(kPictures, data, length, &info);
+  if (result != MP_E_ORDER) return result;
+  // Rules may come before the first picture, which otherwise connects its output.
+  const _PIN_PROP_ property = {kPinVideo};
+  return stage_->ConnectPin(kPictures, &property) == MP_OK ? stage_->DoOutput(kPictures, data, length, &info) : result;
+}
+
+uint32_t CVekIntelDec::Send(uint32_t kind, uint32_t time_stamp) {
+  return Output(reinterpret_cast<uint8_t*>(&info_), sizeof(info_), kind, time_stamp);
 }
 
 uint32_t CVekIntelDec::SendMotion() {
@@ -249,6 +258,5 @@ uint32_t CVekIntelDec::TakeWatermark(uint8_t* data, uint32_t length, uint32_t ti
   std::copy_n(data, length, watermark_bytes_.Data());
   info_.codec.length = length;
   if (is_pulled_) info_.sections |= kIntelCodec;
-  PRIVATE_DIS info = {kRenderPrivate, kIntelKindCodec, time_stamp};
-  return stage_->DoOutput(0, data, length, &info);
+  return Output(data, length, kIntelKindCodec, time_stamp);
 }

@@ -44,6 +44,7 @@ class CVekIntelDec final : public IDecoder {
   uint32_t TakeAnalysis(const INTEL_RECORD& record, const INTEL_DEC_PARA& frame);
   uint32_t TakeMotion(const INTEL_RECORD& record, uint32_t time_stamp);
   uint32_t TakeWatermark(uint8_t* data, uint32_t length, uint32_t time_stamp);
+  uint32_t Output(uint8_t* data, uint32_t length, uint32_t kind, uint32_t time_stamp);
   uint32_t Send(uint32_t kind, uint32_t time_stamp);
   uint32_t SendMotion();
   // For sections that leave at once; the pull form keeps them until they are fetched.

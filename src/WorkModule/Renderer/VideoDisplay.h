@@ -157,6 +157,7 @@ class CVideoDisplay final : public IRenderer {
     void* handle = nullptr;
     int need_display = 0;
     _MP_RECT_ part = {};
+    std::optional<_MP_RECT_> next_part;  // chosen before the first picture told its size
     _MP_RECT_ place = {};
     uint32_t angle = kNoAngle;
     Look look;
@@ -190,7 +191,7 @@ class CVideoDisplay final : public IRenderer {
   void RaiseDisplayCallbacks(const DATA_NODE& node);
   void RaiseWatermark(const DATA_NODE& node);
   void FollowFrameRate(const RENDER_PARA& frame);
-  void FollowSize(const RENDER_PARA& frame);
+  bool FollowSize(const RENDER_PARA& frame);
 
   // Analysis data
   static bool AddPrivateData(DATA_NODE& picture, const uint8_t* record);
@@ -200,6 +201,7 @@ class CVideoDisplay final : public IRenderer {
   void TellDisplays(const uint8_t* data, uint32_t length, uint32_t time_stamp);
 
   uint32_t CopyPicture(ZR_AlignedPtr<uint8_t>* picture, RENDER_PARA* frame);
+  bool SetPart(Window& window, const _MP_RECT_& rect);
   _MP_RECT_ Turn(const _MP_RECT_& rect, uint32_t angle) const;
   bool IsHardware();
   void* Player() const { return stage_ ? stage_->GetPlayHandle() : nullptr; }

@@ -114,6 +114,7 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
   if (!is_wanted) return MP_OK;
 
   const RENDER_PARA frame = picture->frame;
+  const bool is_resized = FollowSize(frame);
   FollowFrameRate(frame);
   RaiseDisplayCallbacks(*picture);
   RaiseWatermark(*picture);
@@ -123,7 +124,11 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
     due_.Shown(frame);
     if (frame.key_frame == 1) last_key_time_ = frame.time_stamp;
   }
-  FollowSize(frame);
+  const auto dimension = Get(dimension_);
+  if (is_resized && dimension.function) {
+    CallbackMark mark(CallbackKind::kOther);
+    dimension.function(Player(), dimension.user, frame.width, frame.height, dimension.argument);
+  }
   return MP_OK;
 }
 
@@ -201,16 +206,17 @@ void CVideoDisplay::DrawInWindows(DATA_NODE& node, uint32_t first, uint32_t last
   }
 }
 
-void CVideoDisplay::FollowSize(const RENDER_PARA& frame) {
+// Whether the picture has another size than the one before.
+bool CVideoDisplay::FollowSize(const RENDER_PARA& frame) {
   CMPLock lock(main_mutex_);
-  if (frame.width == last_width_ && frame.height == last_height_) return;
+  if (frame.width == last_width_ && frame.height == last_height_) return false;
   last_width_ = frame.width;
   last_height_ = frame.height;
-  const auto callback = dimension_;
-  lock.Leave();
-  if (!callback.function) return;
-  CallbackMark mark(CallbackKind::kOther);
-  callback.function(Player(), callback.user, frame.width, frame.height, callback.argument);
+  for (Window& window : windows_) {
+    if (window.next_part) SetPart(window, *window.next_part);
+    window.next_part.reset();
+  }
+  return true;
 }
 
 uint32_t CVideoDisplay::Refresh(int region) {

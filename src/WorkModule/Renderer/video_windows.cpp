@@ -44,21 +44,27 @@ _MP_RECT_ CVideoDisplay::Turn(const _MP_RECT_& rect, uint32_t angle) const {
   }
 }
 
+bool CVideoDisplay::SetPart(Window& window, const _MP_RECT_& rect) {
+  if (static_cast<uint32_t>(rect.right - rect.left) > last_width_ ||
+      static_cast<uint32_t>(rect.bottom - rect.top) > last_height_) {
+    return false;
+  }
+  window.part = Turn(rect, window.angle);
+  return true;
+}
+
 uint32_t CVideoDisplay::SetDisplayRegion(const _MP_RECT_* rect, int region) {
   const auto index = static_cast<uint32_t>(region);
-  if (index >= kWindows) return MP_E_PARAMETER;
+  if (index >= kWindows || (rect && !IsRegion(*rect))) return MP_E_PARAMETER;
   CMPLock lock(main_mutex_);
   Window& window = windows_[index];
+  window.next_part.reset();
   if (!rect) {
     window.part = {};
     return MP_OK;
   }
-  if (!IsRegion(*rect) || static_cast<uint32_t>(rect->right - rect->left) > last_width_ ||
-      static_cast<uint32_t>(rect->bottom - rect->top) > last_height_) {
-    return MP_E_PARAMETER;
-  }
-  window.part = Turn(*rect, window.angle);
-  return MP_OK;
+  if (last_width_ == 0) window.next_part = *rect;
+  return SetPart(window, *rect) ? MP_OK : MP_E_PARAMETER;
 }
 
 uint32_t CVideoDisplay::SetDisplayRegionOnWnd(const _MP_RECT_* rect, int region) {

@@ -2,29 +2,6 @@
 
 #include <new>
 
-namespace {
-
-uint32_t Codec(uint32_t codec) {
-  switch (codec) {
-    case kIsoH264:
-      return kCodecH264;
-    case kIsoH265:
-      return kCodecHevc;
-    case kIsoMpeg4:
-      return kCodecMpeg4;
-    case kIsoAac:
-      return kCodecAac;
-    case kIsoG711A:
-      return kCodecG711A;
-    case kIsoG711U:
-      return kCodecG711U;
-    default:
-      return kCodecNone;
-  }
-}
-
-}  // namespace
-
 uint32_t CMPEG4Splitter::SetStreamMode(int mode) {
   stream_mode_ = mode;
   return MP_OK;
@@ -68,7 +45,7 @@ uint32_t CMPEG4Splitter::ReadFrame(std::optional<uint32_t> video_frame, Payload*
 
 CMPEG4Splitter::Payload CMPEG4Splitter::Describe(const _ISO_DEMUX_OUTPUT_& frame) {
   Payload payload;
-  payload.codec = Codec(frame.codec);
+  payload.codec = IsoMediaCodec(frame.codec);
   payload.data = frame.data;
   payload.length = frame.length;
   payload.time = frame.time;

@@ -32,3 +32,30 @@ int32_t ZR_VDEC_DestroyHandle(void*) {
   --g_codec.handles;
   return kVdecOk;
 }
+
+ScriptedAudioCodec g_audio_codec;
+
+uint32_t ZR_ADEC_CreateHandle(uint32_t codec, void** handle) {
+  if (g_audio_codec.created != kAdecOk) return g_audio_codec.created;
+  g_audio_codec.codec = codec;
+  ++g_audio_codec.handles;
+  *handle = &g_audio_codec;
+  return kAdecOk;
+}
+
+uint32_t ZR_ADEC_InitDecoder(void*, int32_t) {
+  return g_audio_codec.initialised;
+}
+
+uint32_t ZR_ADEC_DecodeOneFrame(void*, const _ZR_ADEC_DECODE_INPUT_INFO_STR_* in,
+                                _ZR_ADEC_DECODE_OUTPUT_INFO_STR_* out) {
+  if (in->data[0] == 0xEE) return kAdecCodec;
+  g_audio_codec.pcm.assign(2 * in->length, in->data[0]);
+  *out = {g_audio_codec.pcm.data(), 2 * in->length, g_audio_codec.sample_rate, g_audio_codec.channels};
+  return kAdecOk;
+}
+
+uint32_t ZR_ADEC_DestroyHandle(void*) {
+  --g_audio_codec.handles;
+  return kAdecOk;
+}

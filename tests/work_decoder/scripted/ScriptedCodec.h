@@ -3,6 +3,7 @@
 #include <functional>
 #include <vector>
 
+#include "ZR_ADecode/ADecoder.h"
 #include "ZR_VDecode/VDecoder.h"
 
 // The video codecs, as a test wants them. Decodes within the call.
@@ -22,3 +23,16 @@ struct ScriptedCodec {
   std::vector<uint8_t> first_bytes;
 };
 extern ScriptedCodec g_codec;
+
+// The audio codecs: two bytes of sound for each byte of a frame.
+struct ScriptedAudioCodec {
+  uint32_t created = kAdecOk;
+  uint32_t initialised = kAdecOk;
+  uint32_t sample_rate = 0;
+  uint32_t channels = 0;
+
+  int handles = 0;
+  uint32_t codec = 0;
+  std::vector<uint8_t> pcm;
+};
+extern ScriptedAudioCodec g_audio_codec;

@@ -349,7 +349,8 @@ class StreamWriter:
         if s.cabac and slice_.type != "I":
             b.ue(slice_.cabac_init)
         b.se(slice_.qp - 26)
-        deblocking = rng.choice((0, 0, 1, 2))
+        # Filtering within slices only: ffmpeg 5 takes a wrong corner sample for chroma then, in fields.
+        deblocking = rng.choice((0, 0, 1, 0 if s.fields else 2))
         b.ue(deblocking)
         if deblocking != 1:
             b.se(rng.randint(-6, 6))

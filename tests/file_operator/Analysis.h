@@ -1,0 +1,91 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+#include <unistd.h>
+
+#include <condition_variable>
+#include <fstream>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "ZelvoFile.h"
+
+// A file that is gone with the object.
+class TemporaryFile {
+ public:
+  explicit TemporaryFile(std::span<const uint8_t> bytes) {
+    close(mkstemp(path_.data()));
+    std::ofstream(path_, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), long(bytes.size()));
+  }
+  ~TemporaryFile() { unlink(path_.c_str()); }
+  TemporaryFile(const TemporaryFile&) = delete;
+  TemporaryFile& operator=(const TemporaryFile&) = delete;
+  const char* Path() const { return path_.c_str(); }
+
+ private:
+  std::string path_ = testing::TempDir() + "zelvoXXXXXX";
+};
+
+struct Key {
+  uint64_t number, position, length, time;
+  bool operator==(const Key&) const = default;
+  friend std::ostream& operator<<(std::ostream& out, const Key& key) {
+    return out << key.number << " at " << key.position << " length " << key.length << " time " << key.time;
+  }
+};
+
+// One analysed file and what its callbacks said.
+class Analysis {
+ public:
+  explicit Analysis(const std::string& path) {
+    EXPECT_EQ(FILEOP_Create(&handle_), 0u);
+    result_ = FILEOP_AnalzyeFile(handle_, path.c_str(), &info_);
+  }
+  ~Analysis() { FILEOP_Release(handle_); }
+  Analysis(const Analysis&) = delete;
+  Analysis& operator=(const Analysis&) = delete;
+
+  uint32_t Result() const { return result_; }
+  const FILEANA_INFO& Info() const { return info_; }
+  void* Handle() const { return handle_; }
+
+  // Waits for the index, where one is built.
+  std::vector<Key> Index() {
+    EXPECT_EQ(FILEOP_RegisterCallBack(handle_, 1, Note, this), 0u);
+    if (info_.system_format != 5) {
+      std::unique_lock lock(mutex_);
+      EXPECT_TRUE(told_.wait_for(lock, std::chrono::seconds(10), [&] { return complete_ != 0; }));
+    }
+    FILEANA_KEYFRAME_NODE node{};
+    uint32_t count = 0;
+    EXPECT_EQ(FILEOP_GetFileIndex(handle_, &node, &count), 0u);
+    std::vector<Key> keys;
+    const FILEANA_KEYFRAME_NODE* at = &node;
+    for (uint32_t i = 0; i < count; ++i, at = at->next) {
+      keys.push_back({at->frame_number, at->file_position, at->length, at->time_stamp});
+    }
+    return keys;
+  }
+  int Revised() const { return revised_; }
+
+ private:
+  static void Note(void* handle, const char* text, void* user) {
+    auto& self = *static_cast<Analysis*>(user);
+    EXPECT_EQ(handle, self.handle_);
+    std::lock_guard lock(self.mutex_);
+    if (std::string(text) == "Index revise!!") ++self.revised_;
+    if (std::string(text) == "Index createdone!!") ++self.complete_;
+    self.told_.notify_all();
+  }
+
+  void* handle_ = nullptr;
+  uint32_t result_ = 0;
+  FILEANA_INFO info_{};
+  std::mutex mutex_;
+  std::condition_variable told_;
+  int complete_ = 0;
+  int revised_ = 0;
+};

@@ -1,0 +1,217 @@
+// What is said of a file, and where its key frames are.
+#include "tests/file_operator/Analysis.h"
+#include "tests/writers/ElementaryStream.h"
+#include "tests/writers/MpegSystems.h"
+#include "tests/writers/OwnFormat.h"
+
+namespace {
+
+using writers::ByteString;
+const std::string kData = TEST_DATA_DIR "/";
+
+std::vector<Key> ReadKeys(const std::string& name) {
+  std::ifstream in(kData + "file_operator/" + name + ".keys");
+  std::vector<Key> keys;
+  for (Key key{}; in >> key.number >> key.position >> key.length >> key.time;) keys.push_back(key);
+  EXPECT_FALSE(keys.empty());
+  return keys;
+}
+
+struct KnownFile {
+  const char* path;
+  uint32_t video_codec;
+  uint32_t audio_codec;
+  uint64_t frames;  // 0 where the description doesn't count them
+  uint64_t end_time;
+};
+
+TEST(FileIndex, AgreesWithFfprobe) {
+  const KnownFile files[] = {
+      {"demux/h264.ts", 0x100, 0x2001, 0, 0},    {"demux/mpeg4.ts", 3, 0, 0, 0},
+      {"iso/h264.mp4", 0x100, 0x2001, 25, 1000}, {"iso/mpeg4.mp4", 3, 0, 12, 480},
+      {"avi/h264.avi", 0x100, 0x2001, 27, 1080}, {"avi/xvid.avi", 3, 0x2001, 31, 1069},
+  };
+  for (const KnownFile& file : files) {
+    SCOPED_TRACE(file.path);
+    const std::string name(std::string(file.path).substr(std::string(file.path).find('/') + 1));
+    Analysis analysis(kData + file.path);
+    ASSERT_EQ(analysis.Result(), 0u);
+    const FILEANA_INFO& info = analysis.Info();
+    EXPECT_EQ(info.width, 176u);
+    EXPECT_EQ(info.height, 144u);
+    EXPECT_EQ(info.video[0]->codec, file.video_codec);
+    EXPECT_EQ(info.audio[0]->codec, file.audio_codec);
+    std::vector<Key> keys = analysis.Index();
+    std::vector<Key> expected = ReadKeys(name);
+    ASSERT_EQ(keys.size(), expected.size());
+    const bool is_transport = info.system_format == 3;
+    const bool is_avi = info.system_format == 7;
+    if (file.frames) {
+      EXPECT_EQ(info.video[0]->last_frame, file.frames);
+    }
+    EXPECT_TRUE(is_transport || std::abs(double(info.video[0]->end_time) - double(file.end_time)) <= 1);
+    for (size_t i = 0; i < keys.size(); ++i) {
+      SCOPED_TRACE(i);
+      if (is_avi) {
+        // Chunks without a picture count, too.
+        EXPECT_GE(keys[i].number, expected[i].number);
+        EXPECT_EQ(keys[i].length, expected[i].length);
+      } else {
+        EXPECT_EQ(keys[i].number, expected[i].number + 1);
+        EXPECT_NEAR(double(keys[i].time), double(expected[i].time), 1);
+      }
+      // The first one includes the tables in front of it.
+      if (is_transport && i == 0) expected[i].position = 188;
+      EXPECT_TRUE(!is_transport || keys[i].position == expected[i].position);
+    }
+  }
+}
+
+// A recording of 24 pictures with a key frame every eight, and where the writer put those.
+struct Recording {
+  ByteString bytes;
+  std::vector<Key> keys;
+};
+
+Recording OwnFormat() {
+  Recording recording{writers::WriteMediaHeader({.system_format = 1, .video_codec = 0x100, .audio_codec = 0x7111}), {}};
+  uint32_t number = 0;
+  for (const auto& picture : writers::ReadElementaryStream(kData + "demux/h264.264")) {
+    const bool key = picture.type == 'I';
+    if (key) {
+      recording.keys.push_back({number, recording.bytes.size(), picture.data.size() + 68, number * 40});
+    }
+    recording.bytes.Add(writers::WriteOwnGroup({.number = 500 + number,
+                                                .time = 6400 + number * 64 / 25,
+                                                .type = key ? 0x1001u : 0x1003u,
+                                                .blocks = {{uint16_t(key ? 0x1003 : 0x1004), picture.data}}}));
+    ++number;
+  }
+  return recording;
+}
+
+Recording ProgramStream(bool by_recorder) {
+  const writers::MakerInfo info;
+  const ByteString map = by_recorder ? writers::WriteProgramMap(writers::DeviceDescriptors(info),
+                                                                {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}})
+                                     : writers::WriteProgramMap({}, {{0x1B, 0xE0, 0, {}}});
+  Recording recording;
+  uint32_t number = 0;
+  for (const auto& picture : writers::ReadElementaryStream(kData + "demux/h264.264")) {
+    const uint64_t pts = 900000 + number * 3600;
+    const size_t start = recording.bytes.size();
+    recording.bytes.Add(writers::WritePack(pts, 100 + number));
+    if (picture.type == 'I') recording.bytes.Add(map);
+    recording.bytes.Add(writers::WritePes(0xE0, picture.data, {.pts = pts, .frame_end = true}));
+    if (picture.type == 'I') {
+      recording.keys.push_back({by_recorder ? number : number + 1, start, recording.bytes.size() - start, number * 40});
+    }
+    ++number;
+  }
+  return recording;
+}
+
+TEST(FileIndex, KnowsWhatTheRecordersWrote) {
+  struct Case {
+    const char* name;
+    Recording recording;
+    uint64_t first_frame;
+    uint64_t last_frame;
+  };
+  for (const Case& c :
+       {Case{"own format", OwnFormat(), 500, 523}, Case{"program stream", ProgramStream(true), 100, 123},
+        Case{"other program stream", ProgramStream(false), 0xFFFFFFFF, 0xFFFFFFFF}}) {
+    SCOPED_TRACE(c.name);
+    const TemporaryFile file(c.recording.bytes);
+    Analysis analysis(file.Path());
+    ASSERT_EQ(analysis.Result(), 0u);
+    const FILEANA_VIDEO_INFO& video = *analysis.Info().video[0];
+    EXPECT_EQ(analysis.Info().width, 176u);
+    EXPECT_EQ(analysis.Info().data_start, c.recording.keys[0].position);
+    EXPECT_EQ(video.first_frame, c.first_frame);
+    EXPECT_EQ(video.last_frame, c.last_frame);
+    EXPECT_NEAR(double(video.end_time - video.start_time), 23 * 40, 20);
+    const std::vector<Key> keys = analysis.Index();
+    ASSERT_EQ(keys.size(), c.recording.keys.size());
+    for (size_t i = 0; i < keys.size(); ++i) {
+      EXPECT_EQ(keys[i].number, c.recording.keys[i].number);
+      EXPECT_EQ(keys[i].position, c.recording.keys[i].position);
+      EXPECT_EQ(keys[i].length, c.recording.keys[i].length);
+      EXPECT_NEAR(double(keys[i].time), double(c.recording.keys[i].time), 16);
+    }
+    EXPECT_EQ(analysis.Revised(), 0);
+  }
+}
+
+TEST(FileIndex, TellsOfStepsBack) {
+  Recording first = OwnFormat();
+  const Recording second = OwnFormat();
+  first.bytes.insert(first.bytes.end(), second.bytes.begin() + 40, second.bytes.end());
+  const TemporaryFile file(first.bytes);
+  Analysis analysis(file.Path());
+  EXPECT_EQ(analysis.Index().size(), 6u);
+  EXPECT_EQ(analysis.Revised(), 1);
+}
+
+TEST(FileIndex, FindsKeyFrames) {
+  const Recording recording = OwnFormat();
+  const TemporaryFile file(recording.bytes);
+  Analysis analysis(file.Path());
+  FILEANA_KEYFRAME_NODE found{};
+  EXPECT_EQ(FILEOP_GetFilePosBy(analysis.Handle(), 1, nullptr, 0, 0, 0, 100, &found), 0x80000000u);  // no index yet
+  analysis.Index();
+  struct Case {
+    int type;
+    uint32_t value;
+    uint32_t result;
+    uint64_t frame;
+  };
+  for (const Case& c : {Case{0, 0, 0, 0}, Case{0, 9, 0, 8}, Case{0, 16, 0, 16}, Case{0, 17, 0x80000000, 0},
+                        Case{1, 0, 0, 0}, Case{1, 400, 0, 8}, Case{1, 99999, 0, 16}, Case{3, 0, 0x80000002, 0},
+                        Case{-1, 0, 0x80000002, 0}, Case{2, 0, 0x80000002, 0}}) {
+    SCOPED_TRACE(testing::Message() << c.type << " " << c.value);
+    found = {};
+    EXPECT_EQ(FILEOP_GetFilePosBy(analysis.Handle(), c.type, nullptr, 0, c.value, 0, c.value, &found), c.result);
+    EXPECT_EQ(found.frame_number, c.frame);
+  }
+}
+
+// An application that hears that the index is ready may be done with the file.
+TEST(FileIndex, MayBeReleasedByItsOwnCallback) {
+  const Recording recording = OwnFormat();
+  const TemporaryFile file(recording.bytes);
+  for (int i = 0; i < 20; ++i) {
+    void* handle = nullptr;
+    FILEANA_INFO info{};
+    FILEOP_Create(&handle);
+    ASSERT_EQ(FILEOP_AnalzyeFile(handle, file.Path(), &info), 0u);
+    std::atomic<bool> released = false;
+    auto release = [](void* its, const char*, void* user) {
+      uint32_t count = 0;
+      EXPECT_EQ(FILEOP_GetFileIndex(its, nullptr, &count), 0u);
+      EXPECT_EQ(count, 3u);
+      FILEOP_Release(its);
+      *static_cast<std::atomic<bool>*>(user) = true;
+    };
+    FILEOP_RegisterCallBack(handle, 1, release, &released);
+    while (!released) usleep(100);
+  }
+}
+
+TEST(FileIndex, RefusesWhatItCannotUse) {
+  const TemporaryFile noise(ByteString().Fill(0x5A, 5000));
+  void* handle = nullptr;
+  FILEOP_Create(&handle);
+  FILEANA_INFO info{};
+  EXPECT_EQ(FILEOP_AnalzyeFile(handle, noise.Path(), &info), 0x80000000u);
+  EXPECT_EQ(FILEOP_AnalzyeFile(handle, "/no/such/file", &info), 0x80000000u);
+  EXPECT_EQ(FILEOP_AnalzyeFile(handle, "/", &info), 0x80000000u);
+  EXPECT_EQ(FILEOP_AnalzyeFile(handle, std::string(257, 'x').c_str(), &info), 0x80000003u);
+  EXPECT_EQ(FILEOP_AnalzyeFile(handle, nullptr, &info), 0x80000002u);
+  EXPECT_EQ(FILEOP_AnalzyeFile(nullptr, noise.Path(), &info), 0x80000007u);
+  EXPECT_EQ(FILEOP_RegisterCallBack(handle, 1, nullptr, nullptr), 0x80000001u);
+  EXPECT_EQ(FILEOP_RegisterCallBack(handle, 4, nullptr, nullptr), 0x80000000u);
+  FILEOP_Release(handle);
+}
+
+}  // namespace
