@@ -5,7 +5,8 @@
 
 namespace {
 constexpr size_t kLongestFrame = 8191;
-}
+constexpr size_t kHeader = 4;  // what tells a frame
+}  // namespace
 
 uint32_t CutFrameDecoder::InitDecoder(int32_t) {
   rest_.clear();
@@ -14,7 +15,7 @@ uint32_t CutFrameDecoder::InitDecoder(int32_t) {
 
 uint32_t CutFrameDecoder::Decode(Bytes input) {
   // An input that begins with a frame of its own has nothing to do with the rest of the one before.
-  if (!rest_.empty() && IsFrameHeader(input)) {
+  if (rest_.size() >= kHeader && IsNextFrame(input, rest_)) {
     DecodeFrames(rest_, true);
     rest_.clear();
   }
@@ -47,8 +48,8 @@ uint32_t ZSDK_CAACDecoder::InitDecoder(int32_t bit_rate) {
   return CutFrameDecoder::InitDecoder(bit_rate);
 }
 
-bool ZSDK_CAACDecoder::IsFrameHeader(Bytes data) const {
-  return AdtsFrameLength(data) > 0;
+bool ZSDK_CAACDecoder::IsNextFrame(Bytes data, Bytes before) const {
+  return AdtsFrameLength(data) > 0 && std::equal(before.begin(), before.begin() + 3, data.begin());
 }
 
 size_t ZSDK_CAACDecoder::DecodeFrames(Bytes data, bool final) {
@@ -83,12 +84,10 @@ size_t ZSDK_CAACDecoder::DecodeFrames(Bytes data, bool final) {
 
 // --- MPEG audio
 
-bool ZSDK_CMP2L2Decoder::IsFrameHeader(Bytes data) const {
-  if (data.size() < 4 || data[0] != 0xFF || (data[1] & 0xE0) != 0xE0) return false;
-  const bool version = (data[1] >> 3 & 3) != 1;
-  const bool layer = (data[1] >> 1 & 3) != 0;
-  const bool bit_rate = (data[2] >> 4) != 0 && (data[2] >> 4) != 15;
-  return version && layer && bit_rate && (data[2] >> 2 & 3) != 3;
+bool ZSDK_CMP2L2Decoder::IsNextFrame(Bytes data, Bytes before) const {
+  constexpr uint8_t kSampleRate = 0x0C;
+  return data.size() >= kHeader && data[0] == 0xFF && before[0] == 0xFF && (data[1] & 0xE0) == 0xE0 &&
+         data[1] == before[1] && (data[2] & kSampleRate) == (before[2] & kSampleRate) && (data[2] >> 4) != 15;
 }
 
 size_t ZSDK_CMP2L2Decoder::DecodeFrames(Bytes data, bool final) {
@@ -97,12 +96,12 @@ size_t ZSDK_CMP2L2Decoder::DecodeFrames(Bytes data, bool final) {
   padded.assign(data.begin(), data.end());
   padded.resize(data.size() + kGuard);
   size_t at = 0;
-  while (at < data.size()) {
+  while (at + kHeader <= data.size()) {
     _AUDIO_DECODER_PROCESS_PARAM_STRU record = {};
     const uint32_t result = Call(Bytes(padded).subspan(at), &record);
     at += record.consumed;
     if (result == kAudioShortInput) break;
-    if (record.consumed == 0) return data.size();  // nothing that the codec could get past
+    if (record.consumed == 0) break;
   }
   return final ? data.size() : std::min(at, data.size());
 }

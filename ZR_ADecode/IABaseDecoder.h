@@ -93,7 +93,8 @@ class CutFrameDecoder : public ZSDK_IABaseDecoder {
   // Decodes what is whole and answers how much of data is done with; the rest comes again with more behind it. final:
   // no more will come.
   virtual size_t DecodeFrames(Bytes data, bool final) = 0;
-  virtual bool IsFrameHeader(Bytes data) const = 0;
+  // Whether a frame of the same kind as the one at before begins at data.
+  virtual bool IsNextFrame(Bytes data, Bytes before) const = 0;
 
  private:
   std::vector<uint8_t> rest_;
@@ -106,7 +107,7 @@ class ZSDK_CAACDecoder final : public CutFrameDecoder {
 
  private:
   size_t DecodeFrames(Bytes data, bool final) override;
-  bool IsFrameHeader(Bytes data) const override;
+  bool IsNextFrame(Bytes data, Bytes before) const override;
 
   bool is_adif_ = false;
 };
@@ -117,7 +118,7 @@ class ZSDK_CMP2L2Decoder final : public CutFrameDecoder {
 
  private:
   size_t DecodeFrames(Bytes data, bool final) override;
-  bool IsFrameHeader(Bytes data) const override;
+  bool IsNextFrame(Bytes data, Bytes before) const override;
 
   std::vector<uint8_t> padded_;
 };

@@ -32,8 +32,8 @@ struct _AVIDEMUX_PARAM_ {
   static constexpr uint32_t kPathSize = 256;
 
   char path[kPathSize];
-  void* scratch;  // of the demultiplexer, between the first two calls
-  uint8_t* index_memory;
+  void* scratch;               // of the demultiplexer, between the first two calls
+  uint8_t* index_memory;       // aligned as malloc does
   uint32_t index_memory_size;  // out of AVIDEMUX_GetMemSize
   uint8_t* frame_buffer;
   uint32_t frame_size;    // out: what the buffer must hold, then the length of each chunk

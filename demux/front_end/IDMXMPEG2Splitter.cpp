@@ -288,23 +288,8 @@ CIDMXMPEG2Splitter::Track* CIDMXMPEG2Splitter::MainVideo() {
 }
 
 void CIDMXMPEG2Splitter::Finish(std::span<uint8_t> data) {
-  out_data_ = data;
-  finished_ = true;
-}
-
-uint32_t CIDMXMPEG2Splitter::OutputData(_IDMX_FRMAE_INFO* frame) {
-  if (!finished_) {
-    frame->data = nullptr;
-    frame->length = 0;
-    return kIdmxUnreadable;
-  }
-  *frame = out_;
-  const std::span<uint8_t> data = raw_mode_ ? raw_.Bytes() : out_data_;
-  frame->data = data.empty() ? frame_.Bytes().data() : data.data();
-  frame->length = static_cast<uint32_t>(data.size());
-  frame->picture_count = out_.kind == kIdmxVideo && !raw_mode_ ? out_.video.extra_pictures + 1u : 1;
-  frame->time = device_time_;
-  return 0;
+  CIDMXParser::Finish(raw_mode_ ? raw_.Bytes() : data);
+  if (raw_mode_) out_.picture_count = 1;
 }
 
 uint32_t CIDMXMPEG2Splitter::ResetSplit() {

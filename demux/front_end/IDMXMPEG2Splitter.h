@@ -17,7 +17,6 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
  public:
   uint32_t CreateHandle(const IDMX_PARAM* param) override;
   uint32_t InputData(uint8_t* data, uint32_t length, uint32_t* remaining) override;
-  uint32_t OutputData(_IDMX_FRMAE_INFO* frame) override;
   uint32_t SetOutputType(uint32_t type) override;
   uint32_t DestroyHandle() override;
   uint32_t ResetSplit() override;
@@ -67,16 +66,11 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   RTP_DEVICE_INFO device_ = {};
   MPEG2_ES_INFO stream_ = {};
 
-  _IDMX_FRMAE_INFO out_ = {};
-  std::span<uint8_t> out_data_;
-  bool finished_ = false;
-
   std::array<Track, 20> tracks_;
   uint32_t track_count_ = 0;
   zelvo::StampClock stamps_;  // all streams of a program share the clock
   std::optional<int64_t> first_audio_time_;
   int64_t last_video_time_ = 0;
-  _IDMX_SYSTEMTIME device_time_ = {};  // of the last video frame
 
   zelvo::PictureGroup group_;
   uint32_t group_pts_ = 0;  // the smallest

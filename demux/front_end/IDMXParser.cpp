@@ -44,6 +44,24 @@ uint32_t CIDMXParser::SetDecrptKey(const uint8_t* key, uint32_t bits, uint32_t t
   return 0;
 }
 
+void CIDMXParser::Finish(std::span<uint8_t> data) {
+  out_.data = data.empty() ? frame_.Bytes().data() : data.data();
+  out_.length = static_cast<uint32_t>(data.size());
+  out_.picture_count = out_.kind == kIdmxVideo ? out_.video.extra_pictures + 1u : 1;
+  out_.time = device_time_;
+  finished_ = true;
+}
+
+uint32_t CIDMXParser::OutputData(_IDMX_FRMAE_INFO* frame) {
+  if (finished_) {
+    *frame = out_;
+    return 0;
+  }
+  frame->data = nullptr;
+  frame->length = 0;
+  return kIdmxUnreadable;
+}
+
 void CIDMXParser::DescribeVideo(const MPEG2_ES_INFO& stream, _IDMX_VIDEO_INFO* video) {
   video->width = static_cast<uint16_t>(stream.width);
   video->height = static_cast<uint16_t>(stream.height);

@@ -14,6 +14,7 @@ class CIDMXParser : public IDMXBaseInterface {
  public:
   ~CIDMXParser() override;
   uint32_t SetDecrptKey(const uint8_t* key, uint32_t bits, uint32_t type) override;
+  uint32_t OutputData(_IDMX_FRMAE_INFO* frame) override;
 
  protected:
   static constexpr uint32_t kKeyBytes = 16;
@@ -42,7 +43,13 @@ class CIDMXParser : public IDMXBaseInterface {
   uint32_t TakeSmartTime(int64_t relative_time, uint32_t frame_interval);
   void RestartSmartTime() { smart_time_.reset(); }
 
+  // The frame that out_ describes is ready; data are in frame_.
+  void Finish(std::span<uint8_t> data);
+
   zelvo::FrameBuffer frame_;
+  _IDMX_FRMAE_INFO out_ = {};
+  bool finished_ = false;
+  _IDMX_SYSTEMTIME device_time_ = {};  // of the last video frame
 
  private:
   std::optional<uint32_t> smart_time_;

@@ -377,25 +377,6 @@ CIDMXRTPSplitter::Track& CIDMXRTPSplitter::TrackOf(uint32_t ssrc) {
   return tracks_[static_cast<size_t>(std::find(ssrc_.begin(), end, ssrc) - ssrc_.begin())];
 }
 
-void CIDMXRTPSplitter::Finish(std::span<uint8_t> data) {
-  out_data_ = data;
-  finished_ = true;
-}
-
-uint32_t CIDMXRTPSplitter::OutputData(_IDMX_FRMAE_INFO* frame) {
-  if (!finished_) {
-    frame->data = nullptr;
-    frame->length = 0;
-    return kIdmxUnreadable;
-  }
-  *frame = out_;
-  frame->data = out_data_.empty() ? frame_.Bytes().data() : out_data_.data();
-  frame->length = static_cast<uint32_t>(out_data_.size());
-  frame->picture_count = 1;
-  frame->time = device_time_;
-  return 0;
-}
-
 uint32_t CIDMXRTPSplitter::ResetSplit() {
   for (Track& track : tracks_) track.video.Clear();
   audio_.Clear();

@@ -18,7 +18,6 @@ class CIDMXRTPSplitter : public CIDMXParser {
   uint32_t CreateHandle(const IDMX_PARAM* param) override;
   // The first data are the media header behind its length, as packets are.
   uint32_t InputData(uint8_t* data, uint32_t length, uint32_t* remaining) override;
-  uint32_t OutputData(_IDMX_FRMAE_INFO* frame) override;
   uint32_t SetOutputType(uint32_t) override { return kIdmxRefused; }
   uint32_t DestroyHandle() override;
   uint32_t ResetSplit() override;
@@ -73,7 +72,6 @@ class CIDMXRTPSplitter : public CIDMXParser {
 
   uint32_t CodecOf(uint32_t tag) const;
   Track& TrackOf(uint32_t ssrc);
-  void Finish(std::span<uint8_t> data);
 
   std::optional<_VEK_MEDIAINFO_> header_;
   uint32_t video_tracks_ = 1;
@@ -91,10 +89,6 @@ class CIDMXRTPSplitter : public CIDMXParser {
 
   // What a stream of no track's SSRC uses comes last.
   std::array<Track, kIdmxMaxTracks + 1> tracks_;
-  _IDMX_FRMAE_INFO out_ = {};
-  std::span<uint8_t> out_data_;
-  bool finished_ = false;
-  _IDMX_SYSTEMTIME device_time_ = {};  // of the last video frame
 
   DECRYPT_PARAM watermark_ = {};
   int64_t watermark_time_ = 0;

@@ -129,6 +129,7 @@ uint32_t CIDMXVekSplitter::ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload) {
     if (result_of_group != zelvo::PictureGroup::Result::kComplete) return 0;
   }
   if (video.frame_type == kFrameI) clock_.Set(payload.device->time, video_time_);
+  device_time_ = clock_.At(video_time_);
   Finish(kIdmxVideo, frame_.Bytes());
   return 0;
 }
@@ -194,25 +195,9 @@ uint32_t CIDMXVekSplitter::ProcessPrivate(const _VEK_DEMUX_OUTPUT_& payload) {
 
 void CIDMXVekSplitter::Finish(IdmxKind kind, std::span<uint8_t> data) {
   out_.kind = kind;
-  out_data_ = data;
-  finished_ = true;
-}
-
-uint32_t CIDMXVekSplitter::OutputData(_IDMX_FRMAE_INFO* frame) {
-  if (!finished_) {
-    frame->data = nullptr;
-    frame->length = 0;
-    return kIdmxUnreadable;
-  }
-  *frame = out_;
-  frame->data = frame_.Bytes().data();
-  if (!out_data_.empty()) frame->data = out_data_.data();
-  frame->length = static_cast<uint32_t>(out_data_.size());
-  frame->picture_count = out_.kind == kIdmxVideo ? out_.video.extra_pictures + 1u : 1;
-  frame->maker_info = 1;
-  frame->time_stamp = video_time_;
-  frame->time = clock_.At(video_time_);
-  return 0;
+  out_.maker_info = 1;
+  out_.time_stamp = video_time_;
+  CIDMXParser::Finish(data);
 }
 
 uint32_t CIDMXVekSplitter::ResetSplit() {

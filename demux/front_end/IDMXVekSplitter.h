@@ -15,7 +15,6 @@ class CIDMXVekSplitter : public CIDMXParser {
   uint32_t CreateHandle(const IDMX_PARAM*) override { return 0; }
   // The first data begin with the media header.
   uint32_t InputData(uint8_t* data, uint32_t length, uint32_t* remaining) override;
-  uint32_t OutputData(_IDMX_FRMAE_INFO* frame) override;
   uint32_t SetOutputType(uint32_t) override { return kIdmxRefused; }
   uint32_t DestroyHandle() override;
   uint32_t ResetSplit() override;
@@ -34,10 +33,6 @@ class CIDMXVekSplitter : public CIDMXParser {
   void* demux_ = nullptr;
   bool without_video_ = false;  // nothing here will ever start the stream
   bool started_ = false;
-
-  _IDMX_FRMAE_INFO out_{};  // the frame in the making
-  std::span<uint8_t> out_data_;
-  bool finished_ = false;
 
   zelvo::PictureGroup group_;
   _IDMX_VIDEO_INFO group_video_{};  // of its first picture

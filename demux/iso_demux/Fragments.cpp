@@ -91,7 +91,8 @@ uint32_t parse_frag_index(Context& context, Input& input) {
     if (const uint32_t result = read_moof_box(area.first(stream.wanted).subspan(Box::kHeader), stream, &size)) {
       return result;
     }
-    if (size > stream.data_area.size()) return kIsoBadSize;
+    stream.fragment_data = area.subspan(stream.wanted);
+    if (size > stream.fragment_data.size()) return kIsoBadSize;
     stream.wanted = static_cast<uint32_t>(size);
     stream.gathered = 0;
     stream.phase = Phase::kFindData;
@@ -104,7 +105,7 @@ uint32_t parse_frag_index(Context& context, Input& input) {
     input.Take(is_long ? kLongHeader : Box::kHeader);
     stream.phase = Phase::kGatherData;
   }
-  if (!input.get_index_data(stream.data_area)) return kIsoMoreInput;
+  if (!input.get_index_data(stream.fragment_data)) return kIsoMoreInput;
   stream.phase = Phase::kFragmentSamples;
   return kIsoOk;
 }
@@ -134,7 +135,7 @@ uint32_t get_frame_param(Context& context, Track& track, FragmentRun& run) {
   _ISO_DEMUX_OUTPUT_& output = context.output;
   const uint32_t size = run.entries.Word(run.next, run.size_word);
   const uint32_t duration = run.size_word ? run.entries.Word(run.next) : run.default_duration;
-  const auto sample = stream.data_area.subspan(static_cast<size_t>(run.data_offset), size);
+  const auto sample = stream.fragment_data.subspan(static_cast<size_t>(run.data_offset), size);
   // Parameter sets once a fragment are enough: nobody joins in its middle.
   const bool key = track.kind == kVideo && run.next == 0;
   run.data_offset += size;

@@ -11,8 +11,7 @@ namespace zelvo::iso {
 
 namespace {
 
-constexpr uint32_t kIndexArea = 512 << 10;
-constexpr uint32_t kStreamArea = 4 << 20;
+constexpr uint32_t kStreamArea = 4 << 20;  // frame and index
 
 uint32_t OpenMovie(const char* path, InputFile* file, MoviePlace* movie) {
   constexpr size_t kMaxPath = 255;
@@ -32,9 +31,8 @@ uint32_t read_index_info(Context& context, const MoviePlace& movie, std::span<ui
 uint32_t Create(const ISO_DEMUX_PARAM& param, Context& context, std::span<uint8_t> area) {
   context.mode = param.mode;
   if (param.mode == kIsoStream) {
-    context.stream.index_area = area.first(kIndexArea);
-    context.stream.frame_area = area.subspan(kIndexArea, kIsoMaxFrame);
-    context.stream.data_area = area.subspan(kIndexArea + kIsoMaxFrame);
+    context.stream.frame_area = area.first(kIsoMaxFrame);
+    context.stream.index_area = area.subspan(kIsoMaxFrame);
     return kIsoOk;
   }
   MoviePlace movie;

@@ -34,10 +34,11 @@ struct Stream {
   };
 
   Phase phase = Phase::kFindStart;
-  std::span<uint8_t> index_area;  // the "moov" box, and behind it that of the fragment
+  // The "moov" box, and behind it the index of a fragment and its media data.
+  std::span<uint8_t> index_area;
   std::span<uint8_t> frame_area;
-  std::span<uint8_t> data_area;  // of a fragment
-  uint64_t offset = 0;           // in the file, of the next byte of the input
+  std::span<uint8_t> fragment_data;
+  uint64_t offset = 0;  // in the file, of the next byte of the input
   uint32_t movie_size = 0;
   uint32_t gathered = 0;  // of what is being gathered, and its size
   uint32_t wanted = 0;

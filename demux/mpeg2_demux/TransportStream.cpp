@@ -134,7 +134,7 @@ Fault mpeg2_parse_ts_packet(Context& context, Bytes packet) {
       if (has_clock) program.system_clock = clock;
       if (unit_start) {
         mpeg2_parse_first_part_of_es_packet(context, program, stream, payload);
-      } else if (!payload.empty()) {
+      } else if (!payload.empty() && stream.stream_id != 0) {  // what began before the recording is lost
         mpeg2_output_payload(context, program, stream, payload);
       }
       return Fault::kNone;

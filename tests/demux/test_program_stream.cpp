@@ -90,6 +90,16 @@ TEST(ProgramStream, ChunksOfAnySizeGiveTheSameFrames) {
   }
 }
 
+TEST(ProgramStream, RawOutputIsTheContainersBytes) {
+  const ByteString recording = Recording("h264.264", kH264);
+  FrontEnd front({kFormatProgramStream, 0, 1, 0, 0, 0, {}});
+  front.Push(recording, 5000);
+  ByteString joined;
+  for (const auto& frame : front.Frames()) joined.Add(frame.data);
+  EXPECT_EQ(front.Frames().size(), 48u);
+  EXPECT_EQ(joined, recording);
+}
+
 // The recorders mark the end of a frame, and of H.264 that of each unit.
 TEST(ProgramStream, MarkedFramesWaitForNothing) {
   struct Case {

@@ -450,8 +450,7 @@ class ToyRenderer final : public FakeRenderer {
   IRendererStage* const stage_;
   CMPMutex render_;
   std::mutex main_;
-  const std::unique_ptr<CDataCtrl> queue_ =
-      std::make_unique<CDataCtrl>(toy_.is.queue, kPictureSize, 0, 0, 0);
+  const std::unique_ptr<CDataCtrl> queue_ = std::make_unique<CDataCtrl>(toy_.is.queue, kPictureSize, 0, 0, 0);
   const std::unique_ptr<CDataCtrl> reverse_ = std::make_unique<CDataCtrl>(100, kPictureSize, 1, 0, 2);
   bool backwards_ = false;
   bool has_shown_ = false;
@@ -550,7 +549,9 @@ class ToySound final : public FakeRenderer {
 Toy::Toy(Recording recording) : is(recording) {
   g_factories.file_source = [this](ISourceStage* stage) { return std::make_shared<ToySource>(*this, stage, true); };
   g_factories.stream_source = [this](ISourceStage* stage) { return std::make_shared<ToySource>(*this, stage, false); };
-  g_factories.splitter = [this](ISplitterStage* stage, uint32_t) { return std::make_shared<ToySplitter>(*this, stage); };
+  g_factories.splitter = [this](ISplitterStage* stage, uint32_t) {
+    return std::make_shared<ToySplitter>(*this, stage);
+  };
   g_factories.decoder = [this](IDecoderStage* stage, uint32_t, uint32_t channel) -> std::shared_ptr<IDecoder> {
     if (channel == kChannelAudio) return std::make_shared<ToySoundDecoder>(stage);
     return std::make_shared<ToyDecoder>(*this, stage);

@@ -93,7 +93,7 @@ TEST(PlayerStream, PushingGoesOnWhileThePlayerIsPaused) {
 TEST(PlayerStream, FindsTheFormatOfAStreamWithoutAHeader) {
   struct Case {
     uint16_t format;
-    uint32_t accepted;    // chunks that are answered with 0
+    uint32_t accepted;     // chunks that are answered with 0
     uint32_t first_shown;  // whether what was gathered is played
   };
   // Recognised with the tenth chunk.

@@ -203,6 +203,28 @@ TEST(VideoDecoder, ResetFreesAThreadThatWaitsForTheRenderer) {
   }
 }
 
+// Lost packets can leave parameter sets alone in a frame.
+TEST(VideoDecoder, PassesOverFramesWithoutAPicture) {
+  for (const float frame_rate : {25.0f, 60.0f}) {
+    H264File file("cropped", 180, 120, frame_rate);
+    H264File::Frame sets = file.frames[0];
+    sets.record.frame_type = sets.record.frame.type = kFrameP;
+    size_t slice = 0;
+    while ((sets.data[slice] & 31) != 5 || sets.data[slice - 1] != 1)
+      slice = zelvo::FindStartCode(sets.data, slice) + 3;
+    sets.data.resize(slice - 3);
+    RecordingStage stage;
+    const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
+    for (auto& frame : file.frames) {
+      ASSERT_EQ(Push(*decoder, frame), MP_OK);
+      H264File::Frame copy = sets;
+      ASSERT_EQ(Push(*decoder, copy), MP_OK);
+    }
+    Finish(*decoder);
+    EXPECT_EQ(Checksums(stage.Outputs()), file.checksums);
+  }
+}
+
 // The application and the player's other threads call while frames are pushed; the thread sanitizer has the last word.
 TEST(VideoDecoder, TakesCallsFromOtherThreads) {
   for (const float frame_rate : {25.0f, 60.0f}) {

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "src/WorkModule/Splitter/RecordUnits.h"
 #include "tests/work_splitter/SplitterStage.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
@@ -249,6 +250,23 @@ TEST(Splitter, PreRecordingKeepsItsOrder) {
   EXPECT_EQ(splitter.SetPreRecordFlag(0, nullptr), MP_OK);
   stage.Push(OwnRecording());
   EXPECT_EQ(splitter.SetPreRecordFlag(1, &info), MP_OK);
+}
+
+TEST(RecordUnits, ListsTheUnitsOfAFrame) {
+  const ByteString picture = Pictures()[0].data;  // parameter sets, settings of the encoder and a slice
+  _H264_FRAME_INFO_ info = {};
+  ASSERT_EQ(GetNaluInfo(0x1B, &info, picture.data(), static_cast<uint32_t>(picture.size())), MP_OK);
+  ByteString types, joined;
+  for (uint32_t i = 0; i < info.count; ++i) {
+    const std::span<const uint8_t> unit(info.nalu[i].data, info.nalu[i].length);
+    types.push_back(unit[unit[2] == 1 ? 3 : 4] & 31);
+    joined.Add(unit);
+  }
+  EXPECT_EQ(types, (ByteString{7, 8, 6, 5}));
+  EXPECT_EQ(joined, picture);
+  for (int i = 0; i < 3; ++i) GetNaluInfo(0x1B, &info, picture.data(), static_cast<uint32_t>(picture.size()));
+  EXPECT_EQ(info.count, kMaxNalus);
+  EXPECT_EQ(GetNaluInfo(0x90, &info, picture.data(), 100), MP_E_NOT_SUPPORTED);
 }
 
 }  // namespace

@@ -90,8 +90,8 @@ class CZRVDecoder final : public IDecoder {
   bool IsThreaded() const;  // the codec answers later, on its own threads
   bool IsKeyFrame() const { return frame_type_ == kFrameI; }
   bool Interrupted() const;
-  // Until something changes, for some ms at most.
-  void Pause(int ms);
+  // Until something changes, or for *ms, which grows: a renderer that is full for long belongs to a paused player.
+  void Pause(int* ms);
   void Wake() { changed_.notify_all(); }
 
   // --- Intake: video_intake.cpp

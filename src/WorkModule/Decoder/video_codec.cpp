@@ -34,7 +34,7 @@ uint32_t CZRVDecoder::InitCodec() {
 // The pictures that are finished still come out.
 void CZRVDecoder::EndCodec() {
   if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecDestroy);
-  while (OutputData() == MP_E_VIDEO_PENDING && !Interrupted()) Pause(5);
+  for (int ms = 1; OutputData() == MP_E_VIDEO_PENDING && !Interrupted();) Pause(&ms);
   CMPLock output(output_mutex_);
   ring_.Drop();
   if (stream_.made != stream_.coded) ring_.ReleaseBuffers();
@@ -113,14 +113,14 @@ uint32_t CZRVDecoder::Submit(PictureSlot* slot, uint32_t length, uint64_t ticket
   const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {slot->frame_type,        2 - b_skip_, slot->stream.Data(),
                                                 slot->picture.Data(),    length,      slot->length,
                                                 slot->picture.Capacity()};
-  while (!reinitialise_ && !Interrupted()) {
+  for (int ms = 1; !reinitialise_ && !Interrupted();) {
     _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
     uint32_t pictures;
     const int32_t result = ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures);
     if (result == kVdecOk) return 1;
     // With one thread nothing would change by waiting.
     if (result != kVdecNotTaken || (codec_ == kCodecH264 && threads_ == 1)) break;
-    Pause(2);
+    Pause(&ms);
   }
   ring_.TakeBack(ticket);
   return 0;

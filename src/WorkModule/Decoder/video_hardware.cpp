@@ -86,7 +86,7 @@ void CZRVDecoder::DestroyHardware() {
 
 uint32_t CZRVDecoder::DecodeInHardware(PictureSlot* slot, uint32_t length, uint64_t ticket) {
   if (IsKeyFrame()) need_key_ = false;
-  for (;;) {
+  for (int ms = 5;;) {
     void* surface = nullptr;
     const int32_t result = hardware_.HWD_DecodeFrame(hardware_decoder_, slot->stream.Data(), length, &surface);
     if (result == kHwdOk) {
@@ -108,7 +108,7 @@ uint32_t CZRVDecoder::DecodeInHardware(PictureSlot* slot, uint32_t length, uint6
     }
     // Surfaces of the second stream come back only with those of the first.
     if (channel_ == kChannelSubVideo && sub_surface_flag_ != 0) break;
-    Pause(5);
+    Pause(&ms);
     if (Interrupted()) break;
   }
   ring_.TakeBack(ticket);

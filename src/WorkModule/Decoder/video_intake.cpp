@@ -56,7 +56,10 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   pulled_ = true;
   // Whatever play has left behind is from another place in the stream.
   if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
-  ring_.Drop();
+  {
+    CMPLock output(output_mutex_);
+    ring_.Drop();
+  }
   const uint32_t decoded = VDecodeFrame(data, length);
   if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
   pulled_ = false;
@@ -65,7 +68,7 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   PictureSlot* slot = ring_.Oldest();
   if (!slot || slot->pictures == 0) {
     if (decoded == 0 && engine_ == kHardware) OutputDataHardError();
-    ring_.Release();
+    ring_.Drop();
     return MP_E_DECODE;
   }
   const RENDER_PARA description = Describe(*slot, 0);
@@ -86,10 +89,10 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
 // Pictures that the renderer has no room for hold up those behind them.
 bool CZRVDecoder::WaitForRoom() {
   if (!IsThreaded()) return true;
-  while (ring_.Pending() > threads_ && !reinitialise_) {
+  for (int ms = 1; ring_.Pending() > threads_ && !reinitialise_;) {
     if (Interrupted()) return false;
     OutputData();
-    if (ring_.Pending() > threads_) Pause(5);
+    if (ring_.Pending() > threads_) Pause(&ms);
   }
   return true;
 }

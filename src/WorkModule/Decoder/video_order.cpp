@@ -26,7 +26,7 @@ bool CZRVDecoder::TryReordered() {
 }
 
 void CZRVDecoder::WaitForReordered() {
-  while (!TryReordered()) Pause(1);
+  for (int ms = 1; !TryReordered();) Pause(&ms);
 }
 
 void CZRVDecoder::FlushReordered() {

@@ -78,10 +78,10 @@ uint32_t CZRVDecoder::OutputSlot(PictureSlot* slot) {
     if (codec_ == kCodecH264) FlushReordered();
     uint8_t* data = slot->surface ? slot->surface : slot->picture.Data() + size_t{slot->next} * slot->length;
     uint32_t result = Render(data, slot->length, &description);
-    while (result == MP_E_NO_ROOM) {
+    for (int ms = 1; result == MP_E_NO_ROOM;) {
       if (!within) return MP_E_VIDEO_PENDING;
       if (Interrupted()) return MP_OK;
-      Pause(2);
+      Pause(&ms);
       result = Render(data, slot->length, &description);
     }
     DoDecodeCallback(data, slot->length, description, slot->frame_interval);

@@ -212,6 +212,9 @@ void CFileSource::FileIndex_CallBack(void* library, const char* text) {
                    : notice == "Index revise!!" ? IndexState::kRevised
                                                 : IndexState::kNone;
   }
+  // Copied here already, so that the first seek needn't wait for it.
+  Index index;
+  if (complete) GetFileIndexByFP(&index);
   TellIndex(complete ? MP_OK : MP_E_END_OF_DATA);
 }
 

@@ -66,6 +66,8 @@ uint32_t CStreamSource::Close() {
   buffer_ = nullptr;
   is_open_ = header_sent_ = false;
   header_ = {};
+  video_ = {};
+  audio_ = {};
   low_buffer_ = {};
   return MP_OK;
 }

@@ -272,7 +272,7 @@ class StreamWriter:
         total = rows * s.width
         starts = [0] + sorted(rng.sample(range(1, total), s.slices - 1))
         picture = {}
-        frame.seen[structure] = set()
+        frame.seen[structure] = []
         for index, (start, end) in enumerate(zip(starts, starts[1:] + [total])):
             slice_ = self.make_slice(frame, structure, idr, poc, index)
             b = codes.Bits()
@@ -316,11 +316,14 @@ class StreamWriter:
             slice_.active[which] = count
             slice_.lists.append(entries[:count])
         if slice_.type == "B":
-            # Temporal prediction needs the pictures that the co-located one refers to.
+            # Temporal prediction needs the pictures that the co-located one refers to. ffmpeg 5 remembers the lists of
+            # one slice only.
             col, parity = slice_.lists[1][0]
-            known = set(slice_.lists[0])
-            slice_.spatial = int(not col.seen.get(parity, {None}) <= known or rng.random() < 0.4)
-        frame.seen[structure].update(*slice_.lists)
+            lists = col.seen[parity]
+            known = len(lists) == 1 and {entry for part in lists[0] for entry in part} <= set(slice_.lists[0])
+            slice_.spatial = int(not known or rng.random() < 0.4)
+        if slice_.lists not in frame.seen[structure]:
+            frame.seen[structure].append(slice_.lists)
         return slice_
 
     def write_header(self, b, slice_, start, frame, structure, idr, poc, reference, marking):
