@@ -1,0 +1,105 @@
+#include "AudioRender/OpenAlRender.h"
+
+#include <algorithm>
+
+#include "AudioRender/SoundDevices.h"
+
+COpenAlRender::~COpenAlRender() {
+  if (!initialised_) return;
+  Stop();
+  alDeleteSources(1, &source_);
+  alDeleteBuffers(kBuffers, buffers_);
+}
+
+uint32_t COpenAlRender::Initialize(const WAVEFORMATEX_PCM* format, uint32_t device) {
+  if (initialised_) return kSoundOk;
+  if (!format) return kSoundParameter;
+  const bool wide = format->bits_per_sample == 16;
+  if ((!wide && format->bits_per_sample != 8) || format->channels < 1 || format->channels > 2) {
+    return kSoundNotSupported;
+  }
+  if (const uint32_t result = CInitAl::InitContext(device); result != kSoundOk) return result;
+  format_ = format->channels == 1 ? (wide ? AL_FORMAT_MONO16 : AL_FORMAT_MONO8)
+                                  : (wide ? AL_FORMAT_STEREO16 : AL_FORMAT_STEREO8);
+  sample_rate_ = static_cast<ALsizei>(format->samples_per_second);
+
+  alGetError();
+  alGenBuffers(kBuffers, buffers_);
+  if (alGetError() != AL_NO_ERROR) return kSoundFailed;
+  alGenSources(1, &source_);
+  if (alGetError() != AL_NO_ERROR) {
+    alDeleteBuffers(kBuffers, buffers_);
+    return kSoundFailed;
+  }
+  std::copy_n(buffers_, kBuffers, free_);
+  free_count_ = kBuffers;
+  initialised_ = true;
+  return SetVolume(volume_);
+}
+
+// One that was played, or was never used.
+bool COpenAlRender::TakeBuffer(ALuint& buffer) {
+  // All that were played at once: what stays queued would be heard again after the source had to wait for data.
+  ALint played = 0;
+  alGetSourcei(source_, AL_BUFFERS_PROCESSED, &played);
+  played = std::clamp(played, 0, kBuffers - free_count_);
+  alSourceUnqueueBuffers(source_, played, free_ + free_count_);
+  free_count_ += played;
+  if (free_count_ == 0) return false;
+  buffer = free_[--free_count_];
+  return true;
+}
+
+void COpenAlRender::StartIfStopped() {
+  ALint state = 0;
+  alGetSourcei(source_, AL_SOURCE_STATE, &state);
+  if (state != AL_PLAYING) alSourcePlay(source_);
+}
+
+uint32_t COpenAlRender::InputData(const void* data, uint32_t length) {
+  if (!data || length == 0) return kSoundParameter;
+  if (!playing_) return kSoundOk;
+  ALuint buffer = 0;
+  if (!TakeBuffer(buffer)) {
+    StartIfStopped();
+    return kSoundNotTaken;
+  }
+  alBufferData(buffer, format_, data, static_cast<ALsizei>(length), sample_rate_);
+  alSourceQueueBuffers(source_, 1, &buffer);
+  StartIfStopped();
+  return kSoundOk;
+}
+
+uint32_t COpenAlRender::EmptyBuffer() {
+  if (!initialised_) return kSoundNotOpen;
+  alSourceStop(source_);
+  ALuint buffer;
+  if (TakeBuffer(buffer)) ++free_count_;
+  return kSoundOk;
+}
+
+uint32_t COpenAlRender::Play() {
+  if (!initialised_) return kSoundNotOpen;
+  playing_ = true;
+  return kSoundOk;
+}
+
+uint32_t COpenAlRender::Stop() {
+  if (!initialised_) return kSoundNotOpen;
+  playing_ = false;
+  return EmptyBuffer();
+}
+
+uint32_t COpenAlRender::SetVolume(uint16_t volume) {
+  if (!initialised_) return kSoundNotOpen;
+  volume_ = volume;
+  alSourcef(source_, AL_GAIN, static_cast<float>(volume) / 65535);
+  return kSoundOk;
+}
+
+uint32_t COpenAlRender::GetVolume(uint16_t* volume) const {
+  if (!initialised_) return kSoundNotOpen;
+  if (!volume) return kSoundParameter;
+  *volume = volume_;
+  return kSoundOk;
+}

@@ -1,0 +1,55 @@
+#include "AudioRender/SoundDevices.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+
+namespace {
+
+struct Devices {
+  std::mutex mutex;
+  uint32_t count = 0;
+  _SOUNDCARDINFO_ device[CInitAl::kMost] = {};
+  ALCcontext* context[CInitAl::kMost] = {};
+
+  void Open();
+};
+
+Devices& Get() {
+  static Devices* const devices = new Devices;
+  return *devices;
+}
+
+void Devices::Open() {
+  const char* name = alcGetString(nullptr, ALC_DEVICE_SPECIFIER);
+  for (; name && *name && count < CInitAl::kMost; name += std::strlen(name) + 1) {
+    ALCdevice* opened = alcOpenDevice(name);
+    if (!opened) continue;
+    _SOUNDCARDINFO_& record = device[count];
+    record.index = count++;
+    record.device = opened;
+    std::strncpy(record.name, name, sizeof(record.name) - 1);
+  }
+}
+
+}  // namespace
+
+uint32_t CInitAl::InitOpenAl(_SOUNDCARDINFO_ (&devices)[kMost], uint32_t* count) {
+  if (!alcIsExtensionPresent(nullptr, "ALC_ENUMERATION_EXT")) return kSoundNoEnumeration;
+  Devices& all = Get();
+  std::lock_guard lock(all.mutex);
+  if (all.count == 0) all.Open();
+  std::copy_n(all.device, kMost, devices);
+  *count = all.count;
+  return all.count ? kSoundOk : kSoundNoDevice;
+}
+
+uint32_t CInitAl::InitContext(uint32_t device) {
+  Devices& all = Get();
+  std::lock_guard lock(all.mutex);
+  if (device >= all.count) return kSoundNoDevice;
+  ALCcontext*& context = all.context[device];
+  if (!context) context = alcCreateContext(static_cast<ALCdevice*>(all.device[device].device), nullptr);
+  if (!context) return kSoundNoDevice;
+  return alcMakeContextCurrent(context) ? kSoundOk : kSoundNoEnumeration;
+}

@@ -1,0 +1,128 @@
+#include "src/WorkModule/Renderer/AudioPlay.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr uint32_t kRate = 8000;
+constexpr uint32_t kFrameSamples = 160;
+constexpr int kLevelStep = 400;
+
+// Lets the sound system write what it plays into a file.
+class AudioPlay : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    folder_ = std::filesystem::temp_directory_path() / ("audio_play." + std::to_string(getpid()));
+    std::filesystem::create_directories(folder_);
+    std::ofstream(folder_ / "conf") << "[general]\nfrequency=8000\nchannels=mono\nsample-type=int16\n"
+                                       "period_size=80\n[wave]\nfile="
+                                    << (folder_ / "played").string() << "\n";
+    setenv("ALSOFT_DRIVERS", "wave", 1);
+    setenv("ALSOFT_CONF", (folder_ / "conf").c_str(), 1);
+  }
+  static void TearDownTestSuite() { std::filesystem::remove_all(folder_); }
+
+  static _WAVE_INFO_TAG Format(uint32_t rate, uint32_t time) {
+    return {1, 1, rate, rate * 2, 2, 16, kFrameSamples * 2, time};
+  }
+
+  uint32_t Input(int level) {
+    std::vector<int16_t> samples(kFrameSamples, static_cast<int16_t>(level * kLevelStep));
+    _WAVE_INFO_TAG format = Format(kRate, static_cast<uint32_t>(level) * 20);
+    return play_.InputData(reinterpret_cast<uint8_t*>(samples.data()), kFrameSamples * 2, &format);
+  }
+
+  // The number of samples heard at each level, in order; silence is left out.
+  static std::vector<std::pair<int, int>> Heard() {
+    std::ifstream file(folder_ / "played", std::ios::binary);
+    const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
+    std::vector<std::pair<int, int>> heard;
+    const size_t header = std::string_view(bytes.data(), bytes.size()).find("data") + 8;
+    for (size_t at = header; at + 2 <= bytes.size(); at += 2) {
+      int16_t sample;
+      memcpy(&sample, &bytes[at], 2);
+      const int level = static_cast<int>(std::lround(sample / double{kLevelStep}));
+      if (level == 0) continue;
+      if (heard.empty() || heard.back().first != level) heard.emplace_back(level, 0);
+      ++heard.back().second;
+    }
+    return heard;
+  }
+
+  static inline std::filesystem::path folder_;
+  CAudioPlay play_{nullptr};
+};
+
+TEST_F(AudioPlay, PlaysEveryFrameOnceAlsoWhenFeedingStopsForAWhile) {
+  constexpr int kFrames = 50;
+  ASSERT_EQ(Input(1), MP_OK);
+  ASSERT_EQ(play_.SetVolume(0xFFFF), MP_OK);
+  for (int level = 2; level <= kFrames;) {
+    const uint32_t result = Input(level);
+    if (result == MP_OK) ++level;
+    ASSERT_TRUE(result == MP_OK || result == MP_E_NO_ROOM);
+    play_.RenderData(0);
+    std::this_thread::sleep_for(milliseconds(level == 25 ? 700 : 5));
+  }
+  uint32_t queued = 1;
+  for (uint32_t free; queued != 0;) {
+    play_.RenderData(0);
+    ASSERT_EQ(play_.GetNodeCount(&queued, &free), MP_OK);
+    std::this_thread::sleep_for(milliseconds(5));
+  }
+  std::this_thread::sleep_for(milliseconds(900));
+
+  std::vector<std::pair<int, int>> expected;
+  for (int level = 1; level <= kFrames; ++level) expected.emplace_back(level, kFrameSamples);
+  EXPECT_EQ(Heard(), expected);
+}
+
+TEST_F(AudioPlay, WaitsToBeAskedUnlessSoundRunsFree) {
+  uint32_t queued = 0, free = 0, time = 0;
+  EXPECT_EQ(play_.RenderData(0), MP_E_ORDER);
+  EXPECT_EQ(play_.GetNodeCount(&queued, &free), MP_E_NOT_READY);
+  EXPECT_EQ(Input(3), MP_OK);
+  EXPECT_EQ(play_.GetNodeCount(&queued, &free), MP_OK);
+  EXPECT_EQ(queued, 1u);
+  EXPECT_EQ(free, 14u);
+  EXPECT_EQ(play_.GetTimeStamp(time), MP_OK);
+  EXPECT_EQ(time, 60u);
+  EXPECT_EQ(play_.PushRemainData(), MP_E_END_OF_DATA);
+  EXPECT_EQ(play_.PushRemainData(), MP_OK);
+
+  play_.SyncToAudio(0);
+  EXPECT_EQ(Input(4), MP_OK);
+  EXPECT_EQ(play_.GetNodeCount(&queued, &free), MP_OK);
+  EXPECT_EQ(queued, 0u);
+
+  play_.CloseSound();
+  play_.SyncToAudio(1);
+  EXPECT_EQ(Input(5), MP_OK);
+  EXPECT_EQ(play_.GetTimeStamp(time), MP_E_NO_ROOM) << "a closed sound queues nothing";
+}
+
+TEST_F(AudioPlay, RefusesEnginesWithoutAnOutput) {
+  const std::pair<uint32_t, uint32_t> engines[] = {
+      {1, MP_E_NO_MEMORY}, {2, MP_E_NO_MEMORY}, {4, MP_E_NO_MEMORY}, {5, MP_E_PARAMETER}, {3, MP_OK}};
+  for (const auto& [engine, result] : engines) {
+    EXPECT_EQ(play_.SetAudioEngine(engine), MP_OK);
+    EXPECT_EQ(Input(1), result) << engine;
+  }
+  EXPECT_EQ(play_.SetAudioEngine(1), MP_E_ORDER) << "while an output exists";
+}
+
+}  // namespace
