@@ -5,6 +5,7 @@
 #include <mutex>
 #include <string>
 
+#include "render/Context.h"
 #include "render/Target.h"
 #include "render/Yv12Texture.h"
 
@@ -37,30 +38,22 @@ uniform vec4 color;
 void main() { gl_FragColor = color; }
 )";
 
-xcb_window_t ToWindow(void* window) {
-  return static_cast<xcb_window_t>(reinterpret_cast<uintptr_t>(window));
-}
-
 // Settings have a lock of their own, so that whoever changes one never waits for a picture that is being drawn: that
 // picture's callback may be waiting for him.
 class Renderer {
  public:
-  explicit Renderer(const Screen& screen) : screen_(screen) {
-    const EGLint version[] = {EGL_CONTEXT_CLIENT_VERSION, 2, EGL_NONE};
-    context_ = eglCreateContext(screen.Egl(), screen.Config(), EGL_NO_CONTEXT, version);
-  }
+  explicit Renderer(const Screen& screen) : screen_(screen), context_(screen) {}
   ~Renderer() {
-    if (context_ == EGL_NO_CONTEXT) return;
+    if (!Works()) return;
     CloseWindow();
-    if (MakeCurrent()) {
+    if (context_.MakeCurrent()) {
       texture_.Release();
       glDeleteProgram(picture_program_);
       glDeleteProgram(line_program_);
     }
-    LetGo();
-    eglDestroyContext(screen_.Egl(), context_);
+    context_.LetGo();
   }
-  bool Works() const { return context_ != EGL_NO_CONTEXT; }
+  bool Works() const { return context_.Works(); }
 
   void SetCallback(SR_DrawCallback function, void* user) {
     std::lock_guard lock(settings_mutex_);
@@ -74,16 +67,16 @@ class Renderer {
 
   void CloseWindow() {
     std::lock_guard lock(drawing_mutex_);
-    if (target_ && MakeCurrent()) target_.reset();
-    LetGo();
+    if (target_ && context_.MakeCurrent()) target_.reset();
+    context_.LetGo();
   }
 
   bool Take(const uint8_t* picture, Size size) {
     std::lock_guard lock(drawing_mutex_);
-    if (!MakeCurrent()) return false;
+    if (!context_.MakeCurrent()) return false;
     texture_.Upload(picture, size);
     const bool taken = glGetError() == GL_NO_ERROR;
-    LetGo();
+    context_.LetGo();
     return taken;
   }
 
@@ -98,15 +91,15 @@ class Renderer {
     if (!picture.width) return false;
     if (!screen_.HasWindows()) window = 0;
     if (!target_ || target_->Window() != window) {
-      if (target_ && MakeCurrent()) target_.reset();
+      if (target_ && context_.MakeCurrent()) target_.reset();
       target_ = std::make_unique<Target>(screen_, window);
     }
     auto share = [](uint32_t side, float from, float to) {
       return std::max(static_cast<uint32_t>(static_cast<float>(side) * (to - from) + 0.5f), 1u);
     };
     const Size shown{share(picture.width, part_.left, part_.right), share(picture.height, part_.top, part_.bottom)};
-    const bool drawn = target_->Begin(context_, shown) && Draw();
-    LetGo();
+    const bool drawn = target_->Begin(context_.Get(), shown) && Draw();
+    context_.LetGo();
     return drawn;
   }
 
@@ -133,10 +126,10 @@ class Renderer {
     if (!target_) return false;
     size = target_->GetSize();
     const size_t row = size_t{size.width} * 4;
-    if (capacity < row * size.height || !target_->Begin(context_, size)) return false;
+    if (capacity < row * size.height || !target_->Begin(context_.Get(), size)) return false;
     glReadPixels(0, 0, static_cast<GLsizei>(size.width), static_cast<GLsizei>(size.height), GL_RGBA, GL_UNSIGNED_BYTE,
                  pixels);
-    LetGo();
+    context_.LetGo();
     for (uint32_t top = 0, bottom = size.height; top + 1 < bottom; ++top) {
       --bottom;
       std::swap_ranges(pixels + top * row, pixels + (top + 1) * row, pixels + bottom * row);
@@ -145,10 +138,6 @@ class Renderer {
   }
 
  private:
-  bool MakeCurrent() { return eglMakeCurrent(screen_.Egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, context_); }
-  // The next call may come on another thread.
-  void LetGo() { eglMakeCurrent(screen_.Egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT); }
-
   bool Draw() {
     if (!picture_program_) {
       picture_program_ = MakeProgram(kPictureVertex, (std::string(kYv12Shader) + kPictureFragment).c_str());
@@ -178,7 +167,7 @@ class Renderer {
   }
 
   const Screen& screen_;
-  EGLContext context_ = EGL_NO_CONTEXT;
+  Context context_;
 
   std::mutex settings_mutex_;
   SR_DrawCallback callback_ = nullptr;

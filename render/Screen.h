@@ -12,6 +12,11 @@ struct Size {
   bool operator==(const Size&) const = default;
 };
 
+// The window id that the application gave as its window handle.
+inline xcb_window_t ToWindow(void* window) {
+  return static_cast<xcb_window_t>(reinterpret_cast<uintptr_t>(window));
+}
+
 // The process's one connection to the X server and to the graphics driver; a connection for each player would run
 // out of X clients. XCB rather than Xlib, whose error handler ends the process when the application has destroyed a
 // window. Without a server it draws off screen.
