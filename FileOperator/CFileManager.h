@@ -1,29 +1,35 @@
 #pragma once
 
-#include <array>
-#include <string>
+#include "FileOperator/CFileMerge.h"
 
-#include "FileOperator/IFileOpSource.h"
-#include "common/MediaHeader.h"
-
-// What stands behind a handle: one analysed file at a time. One thread at a time uses it.
+// What stands behind a handle: one analysed file at a time, and the files that are to be merged. One thread at a time
+// uses it.
 class CFileManager {
  public:
-  ~CFileManager() { Close(); }
+  ~CFileManager();
 
   uint32_t OpenFile(const char* path, FILEANA_INFO* info);
   uint32_t RegisterCallBack(int type, FILEOP_CALLBACK callback, void* user);
   uint32_t GetProgress(int type, float* percent) const;
+  uint32_t GetFilePosBy(int type, const MEDIA_SYSTEM_TIME* time, uint32_t frame, uint32_t time_stamp,
+                        FILEANA_KEYFRAME_NODE* found);
+  uint32_t GetPacket(PACKET_INFO_EX* packet);
   // Null when nothing is analysed.
   IFileOpSource* Source() const { return source_.get(); }
 
+  // These analyse the source file in place of the one that was.
+  uint32_t GetClip(const char* path, const CLIP_INFO* clip, const char* output);
+  uint32_t AddToFilePool(const char* path, const CLIP_INFO* clip);
+  uint32_t ClearFilePool() { return merge_->ClearFilePool(); }
+  uint32_t MergeFiles(const char* output);
+  uint32_t Stop();
+
  private:
   void Close();
-  uint32_t Analyze(const char* path);
-  uint32_t GetSystemFormat(const char* path);
-  bool SerchTagHead(std::span<const uint8_t> data);
+  // The key frames that the clip begins and ends with.
+  uint32_t FindClip(const CLIP_INFO& clip, FILEANA_KEYFRAME_NODE* first, FILEANA_KEYFRAME_NODE* last);
 
-  std::array<uint8_t, _VEK_MEDIAINFO_::kSize> header_ = {};
-  uint32_t system_format_ = 0;
   std::shared_ptr<IFileOpSource> source_;
+  std::unique_ptr<IFileDemux> demux_;  // once packets are read
+  const std::shared_ptr<CFileMerge> merge_ = std::make_shared<CFileMerge>();
 };

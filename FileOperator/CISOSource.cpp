@@ -10,25 +10,6 @@ namespace {
 
 using zelvo::iso::Track;
 
-uint32_t CodecOf(uint32_t iso_codec) {
-  switch (iso_codec) {
-    case kIsoH264:
-      return kCodecH264;
-    case kIsoH265:
-      return kCodecHevc;
-    case kIsoMpeg4:
-      return kCodecMpeg4;
-    case kIsoAac:
-      return kCodecAac;
-    case kIsoG711A:
-      return kCodecG711A;
-    case kIsoG711U:
-      return kCodecG711U;
-    default:
-      return kCodecNone;
-  }
-}
-
 }  // namespace
 
 uint32_t CISOSource::GetFileInfo(std::span<const uint8_t>) {
@@ -52,7 +33,7 @@ uint32_t CISOSource::GetFileInfo(std::span<const uint8_t>) {
     info.width = video->entry.width;
     info.height = video->entry.height;
     FILEANA_VIDEO_INFO& is = description_.Video();
-    is.codec = CodecOf(video->entry.codec);
+    is.codec = IsoMediaCodec(video->entry.codec);
     is.first_frame = 1;
     is.last_frame = video->sample_count;
     is.end_time = video->timescale ? video->duration * 1000 / video->timescale : 0;
@@ -60,7 +41,7 @@ uint32_t CISOSource::GetFileInfo(std::span<const uint8_t>) {
   if (Track* audio = movie_.Of(zelvo::iso::kAudio)) {
     get_sample_description(audio->descriptions, audio->description_count, 1, &audio->entry);
     FILEANA_AUDIO_INFO& is = description_.Audio();
-    is.codec = CodecOf(audio->entry.codec);
+    is.codec = IsoMediaCodec(audio->entry.codec);
     is.channels = audio->entry.channels;
     is.sample_rate = audio->entry.sample_rate;
   }

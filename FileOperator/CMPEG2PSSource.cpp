@@ -1,6 +1,6 @@
 #include "FileOperator/CMPEG2PSSource.h"
 
-#include "FileOperator/ProgramFrames.h"
+#include "FileOperator/CVekPSDemux.h"
 #include "common/StreamHeader.h"
 
 namespace {
@@ -91,6 +91,10 @@ uint32_t CMPEG2PSSource::GetFileInfo(std::span<const uint8_t> header) {
     audio.bit_rate = told ? frames.Audio().bit_rate : is.audio.bit_rate;
   }
   return kFileOk;
+}
+
+std::unique_ptr<IFileDemux> CMPEG2PSSource::CreateDemux() {
+  return std::make_unique<CVekPSDemux>(file_, header_, first_time_);
 }
 
 bool CMPEG2PSSource::SetFileIndex() {

@@ -6,6 +6,7 @@
 class CMPEG2PSSource final : public IFileOpSource {
  public:
   uint32_t GetFrameNum(uint64_t* first, uint64_t* last) const override;
+  std::unique_ptr<IFileDemux> CreateDemux() override;
 
  private:
   uint32_t GetFileInfo(std::span<const uint8_t> header) override;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "FileOperator/MpegPackets.h"
+#include "FileOperator/CVekTSDemux.h"
 #include "common/MediaTypes.h"
 #include "common/StreamHeader.h"
 #include "demux/payload/VideoCodecInfo.h"
@@ -48,7 +48,7 @@ class Frames {
         continue;
       }
       const uint32_t codec = CodecOfStreamType(packet.payload->stream_type);
-      if (!IsFollowed(codec)) {
+      if (!IsTransportVideo(codec)) {
         has_audio_ |= codec != kCodecNone && !IsVideoCodec(codec);
         continue;
       }
@@ -71,11 +71,6 @@ class Frames {
   }
 
  private:
-  static bool IsFollowed(uint32_t codec) {
-    constexpr uint32_t kCodecs[] = {kCodecMpeg2, kCodecMpeg4, kCodecH264, kCodecPrivateH264, kCodecMjpeg};
-    return std::ranges::find(kCodecs, codec) != std::end(kCodecs);
-  }
-
   // What has been gathered. False when it is no frame.
   bool Type(Frame* frame) {
     VIDEO_CODEC_INFO info = {};
@@ -137,6 +132,10 @@ uint32_t CMPEG2TSSource::GetFileInfo(std::span<const uint8_t> header) {
     audio.bit_rate = is.audio.bit_rate;
   }
   return kFileOk;
+}
+
+std::unique_ptr<IFileDemux> CMPEG2TSSource::CreateDemux() {
+  return std::make_unique<CVekTSDemux>(file_, header_, first_time_);
 }
 
 bool CMPEG2TSSource::SetFileIndex() {

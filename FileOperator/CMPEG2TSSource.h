@@ -8,6 +8,7 @@ class CMPEG2TSSource final : public IFileOpSource {
   uint32_t GetFilePosBy(int type, const MEDIA_SYSTEM_TIME* time, uint32_t frame, uint32_t time_stamp,
                         FILEANA_KEYFRAME_NODE* found) override;
   uint32_t GetFrameNum(uint64_t* first, uint64_t* last) const override;
+  std::unique_ptr<IFileDemux> CreateDemux() override;
 
  private:
   uint32_t GetFileInfo(std::span<const uint8_t> header) override;

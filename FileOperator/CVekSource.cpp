@@ -1,5 +1,6 @@
 #include "FileOperator/CVekSource.h"
 
+#include "FileOperator/CVekDefDemux.h"
 #include "common/StreamHeader.h"
 
 namespace {
@@ -10,9 +11,8 @@ constexpr uint32_t kOlderBitRate = 16000;
 
 }  // namespace
 
-uint32_t CVekSource::GetFileInfo(std::span<const uint8_t> header) {
+uint32_t CVekSource::GetFileInfo(std::span<const uint8_t>) {
   if (file_.Size() < kLeastFile) return kFileError;
-  std::copy_n(header.begin(), header_.size(), header_.begin());
   FILEANA_INFO& info = description_.Info();
   FILEANA_VIDEO_INFO& video = description_.Video();
   bool has_audio = false;
@@ -39,7 +39,7 @@ uint32_t CVekSource::GetFileInfo(std::span<const uint8_t> header) {
       has_audio = true;
       continue;
     }
-    const uint32_t more = group.header.block_count - 1;  // B pictures behind the first
+    const uint32_t more = std::max(group.pictures, 1u) - 1;
     const uint32_t rate = group.header.frame_rate ? group.header.frame_rate : 25;
     video.last_frame = group.header.number + more;
     video.end_time = VekMilliseconds(group.header.time) + more * (1000 / rate);
@@ -47,6 +47,10 @@ uint32_t CVekSource::GetFileInfo(std::span<const uint8_t> header) {
   }
   DescribeStreams(has_audio);
   return kFileOk;
+}
+
+std::unique_ptr<IFileDemux> CVekSource::CreateDemux() {
+  return std::make_unique<CVekDefDemux>(file_, header_);
 }
 
 void CVekSource::DescribeStreams(bool has_audio) {

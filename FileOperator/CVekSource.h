@@ -2,17 +2,18 @@
 
 #include "FileOperator/IFileOpSource.h"
 #include "FileOperator/VekGroups.h"
-#include "common/MediaHeader.h"
 
 // Recordings in the maker's own format.
 class CVekSource final : public IFileOpSource {
+ public:
+  std::unique_ptr<IFileDemux> CreateDemux() override;
+
  private:
   uint32_t GetFileInfo(std::span<const uint8_t> header) override;
   bool SetFileIndex() override;
 
   void DescribeStreams(bool has_audio);
 
-  std::array<uint8_t, _VEK_MEDIAINFO_::kSize> header_ = {};
   uint64_t first_key_ = 0;  // its place in the file
   uint32_t first_frame_ = 0;
   uint32_t first_time_ = 0;  // ms

@@ -1,15 +1,11 @@
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <string>
-#include <thread>
 
-#include "FileOperator/FileDescription.h"
-#include "ZR_CrossPlatformLib/ZR_Thread.h"
-#include "common/InputFile.h"
+#include "FileOperator/IFileDemux.h"
+#include "FileOperator/WorkThread.h"
 
 // One analysed file. Its description is complete when it is opened; the index of its key frames is built by a walk
 // over the whole file, on a thread of its own that begins with the first index callback.
@@ -37,18 +33,17 @@ class IFileOpSource : public std::enable_shared_from_this<IFileOpSource> {
   virtual uint32_t RegisterIndexCallBack(const Callback& callback);
   // The first key frame, whose links lead to the others, and how many there are.
   virtual uint32_t GetFileIndex(FILEANA_KEYFRAME_NODE* first, uint32_t* count);
-  // Finds a key frame by frame number (0), time stamp (1) or calendar time (2), and moves the reading position there.
+  // Finds a key frame by frame number (0), time stamp (1) or calendar time (2).
   virtual uint32_t GetFilePosBy(int type, const MEDIA_SYSTEM_TIME* time, uint32_t frame, uint32_t time_stamp,
                                 FILEANA_KEYFRAME_NODE* found);
   virtual uint32_t GetFileIndexProgress(float* percent) const;
   virtual uint32_t GetFrameNum(uint64_t* /*first*/, uint64_t* /*last*/) const { return kFileNotSupported; }
 
-  // Waits for the end of the walk; whether it completed the index.
+  // Waits for the end of a walk, which begins if there was none; whether it completed the index.
   bool WaitForIndex();
 
-  // The next bytes from the reading position on; none at the end of the file.
-  size_t ReadFileData(std::span<uint8_t> out);
-  void SetSourceFilePointer(uint64_t position) { read_position_ = position; }
+  // Reads the file, and must not outlast the source. Null for files that aren't read packet by packet.
+  virtual std::unique_ptr<IFileDemux> CreateDemux() { return nullptr; }
 
  protected:
   IFileOpSource() = default;
@@ -64,26 +59,25 @@ class IFileOpSource : public std::enable_shared_from_this<IFileOpSource> {
 
   std::string path_;
   zelvo::InputFile file_;
+  IFileDemux::Header header_ = {};
   FileDescription description_;
   CKeyFrameList keys_;  // the walk's until it has ended
 
  private:
   enum class Walk { kNone, kRunning, kComplete, kIncomplete };
 
-  static void* SRC_VEK_FileIndexThread(void* source);
+  void StartFileIndexThread();
   void RunWalk();
   void Tell(const char* text);
 
-  std::mutex mutex_;  // a leaf: the callback, the walk's state and its thread
+  std::mutex mutex_;  // a leaf: the callback and the walk's state
   std::condition_variable walk_ended_;
   Callback callback_;
   Walk walk_ = Walk::kNone;
-  ZR_THREAD thread_ = nullptr;
-  std::atomic<std::thread::id> walker_;
   std::atomic<bool> stopped_ = false;
   std::atomic<bool> complete_ = false;
   std::atomic<uint64_t> walked_ = 0;  // bytes
-  uint64_t read_position_ = 0;
+  WorkThread thread_;
 };
 
 // Null for a format that has none.

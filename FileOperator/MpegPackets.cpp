@@ -1,6 +1,14 @@
 #include "FileOperator/MpegPackets.h"
 
+#include <algorithm>
+
+#include "common/MediaTypes.h"
 #include "common/StartCode.h"
+
+bool IsTransportVideo(uint32_t codec) {
+  constexpr uint32_t kCodecs[] = {kCodecMpeg2, kCodecMpeg4, kCodecH264, kCodecPrivateH264, kCodecMjpeg};
+  return std::ranges::find(kCodecs, codec) != std::end(kCodecs);
+}
 
 MpegPackets::MpegPackets(const zelvo::InputFile& file, uint32_t system) : system_(system), buffer_(file, 0) {
   MPEG2_DEMUX_PARAM param = {};

@@ -37,21 +37,35 @@ class MpegPackets {
 // Clocks of 45 kHz in 32 bits start over after 26 hours; these go on. Small steps back stay such.
 class UnwrappedClock {
  public:
-  // The next time lies anywhere later in the file.
+  // Counts from the first time that it is given, or from an earliest one.
+  UnwrappedClock() = default;
+  explicit UnwrappedClock(uint64_t earliest) : earliest_(earliest), started_(true), jumps_(true) {}
+
+  // The next time lies anywhere behind the earliest.
   void Jump() { jumps_ = started_; }
   uint64_t Take(uint32_t ticks) {
-    if (!started_) now_ = ticks;
+    if (!started_) now_ = earliest_ = ticks;
     started_ = true;
-    if (jumps_) now_ += ticks - static_cast<uint32_t>(now_);
+    if (jumps_) now_ = earliest_ + (ticks - static_cast<uint32_t>(earliest_));
     jumps_ = false;
     now_ += static_cast<uint64_t>(int64_t{static_cast<int32_t>(ticks - static_cast<uint32_t>(now_))});
     return now_;
   }
 
  private:
+  uint64_t earliest_ = 0;
   uint64_t now_ = 0;
   bool started_ = false;
   bool jumps_ = false;
 };
 
 constexpr uint64_t kTicksPerMs = 45;
+
+// For reading on from anywhere in a file whose first key frame has that time. What is in front of it is little earlier.
+inline UnwrappedClock ClockFrom(uint64_t first_ms) {
+  constexpr uint64_t kMinute = 60000;
+  return UnwrappedClock((first_ms - kMinute) * kTicksPerMs);
+}
+
+// The video that is followed in transport streams.
+bool IsTransportVideo(uint32_t codec);

@@ -27,12 +27,12 @@ bool IsSmartP(std::span<const uint8_t> data) {
   return BeginsWith(data, {0, 0, 0, 1, 0x41}) || BeginsWith(data, {0, 0, 0, 1, 2, 2});
 }
 
-// Codecs whose pictures may be split over several packs.
-bool IsSplit(uint32_t codec) {
-  return codec == kCodecH264 || codec == kCodecHevc || codec == kCodecSvac;
-}
-
 }  // namespace
+
+// Codecs whose pictures may be split over several packs.
+bool ProgramFrames::IsSplit(uint32_t codec) const {
+  return codec == kCodecH264 || codec == kCodecHevc || (codec == kCodecSvac && use_ == kIndex);
+}
 
 void ProgramFrames::MoveTo(uint64_t position) {
   packets_.MoveTo(position);
@@ -92,9 +92,15 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
     // Only B pictures come with neither priority nor alignment.
     constexpr uint8_t kPriorityAndAlignment = 0x0C;
     if (!(packet.data[6] & kPriorityAndAlignment)) unit_.type = kB;
-    if (is_smart_ && IsSmartP(data)) unit_.type = kSmartP;
-    unit_.width = maker.stream->width;
-    unit_.height = maker.stream->height;
+    if (is_smart_ && use_ == kIndex && IsSmartP(data)) unit_.type = kSmartP;
+    unit_.width = unit_.shown_width = maker.stream->width;
+    unit_.height = unit_.shown_height = maker.stream->height;
+    constexpr uint32_t kClipped = 4;
+    if (maker.stream->flags & kClipped) {
+      const uint32_t width = maker.stream->extended[2], height = maker.stream->extended[3];
+      if (width && width < unit_.width) unit_.shown_width = width;
+      if (height && height < unit_.height) unit_.shown_height = height;
+    }
     unit_.b_count = maker.stream->extra_pictures;
     unit_.interval = static_cast<uint32_t>(1000 * kTicksPerMs / std::max(maker.stream->frame_rate, 0.01f));
   } else {
@@ -105,7 +111,7 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
     time_ = maker.program->maker.device.time;
     last_time_ = unit_.time;
   }
-  if (unit_.type == kPrivate || !maker.frame_end || BeginsWithDelimiter(data)) return;
+  if (!maker.frame_end || (use_ == kIndex && (unit_.type == kPrivate || BeginsWithDelimiter(data)))) return;
 
   in_unit_ = false;
   unit_.number = frame_number_;
@@ -155,8 +161,8 @@ void ProgramFrames::EndOther() {
     if (info.frame_type == kFrameP) pending_.type = kP;
     if (info.frame_type == kFrameB) pending_.type = kB;
     if (pending_.IsVideo()) pending_.number = ++counted_;
-    pending_.width = info.width;
-    pending_.height = info.height;
+    pending_.width = pending_.shown_width = info.width;
+    pending_.height = pending_.shown_height = info.height;
   }
   gathered_.clear();
   Finish(pending_);

@@ -10,7 +10,11 @@
 // they are; in others the video itself has to be looked at.
 class ProgramFrames {
  public:
-  explicit ProgramFrames(const zelvo::InputFile& file) : packets_(file, kMpeg2ProgramStream) {}
+  // An index joins what belongs to one frame, and looks for pictures that need no more than a key frame. Packets are
+  // everything that recorders mark as such, private data, too.
+  enum Use { kIndex, kPackets };
+  explicit ProgramFrames(const zelvo::InputFile& file, Use use = kIndex, UnwrappedClock clock = {})
+      : use_(use), packets_(file, kMpeg2ProgramStream), clock_(clock) {}
 
   enum Type { kB, kP, kSmartP, kI, kAudio, kPrivate };
   struct Frame {
@@ -21,6 +25,8 @@ class ProgramFrames {
     uint32_t number = 0;
     uint32_t width = 0;
     uint32_t height = 0;
+    uint32_t shown_width = 0;  // what a clip of the picture leaves
+    uint32_t shown_height = 0;
     uint32_t b_count = 0;      // pictures that follow in the same numbers
     uint32_t interval = 1800;  // 45 kHz
     MEDIA_SYSTEM_TIME device_time = {};
@@ -44,6 +50,9 @@ class ProgramFrames {
   void EndOther();
   void Finish(const Frame& frame) { ready_.push_back(frame); }
 
+  bool IsSplit(uint32_t codec) const;
+
+  const Use use_;
   MpegPackets packets_;
   UnwrappedClock clock_;
   std::deque<Frame> ready_;

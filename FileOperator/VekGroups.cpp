@@ -10,8 +10,8 @@ constexpr uint32_t kLongestPrivate = 5120;
 
 }  // namespace
 
-VekGroups::VekGroups(const zelvo::InputFile& file, std::span<const uint8_t> header, uint64_t start)
-    : buffer_(file, start) {
+VekGroups::VekGroups(const zelvo::InputFile& file, std::span<const uint8_t> header, uint64_t start, VekSize smallest)
+    : buffer_(file, start), smallest_(smallest) {
   ReadFileHeader(header, &file_header_);
 }
 
@@ -21,6 +21,7 @@ bool VekGroups::Next(Group* group) {
     switch (GetGroup(buffer_.Data(), group, &size)) {
       case Found::kGroup:
         group->position = buffer_.Position();
+        group->data = buffer_.Data().first(size);
         buffer_.Skip(size);
         return true;
       case Found::kMore:
@@ -40,12 +41,14 @@ VekGroups::Found VekGroups::GetGroup(std::span<const uint8_t> data, Group* group
   if (!IsGroupHeader(*group)) return Found::kNothing;
   group->is_video = group->header.kind == kVideoGroup;
   group->first_size = GROUP_HEADER::kSize;
+  group->pictures = 0;
   uint64_t end = GROUP_HEADER::kSize;
   for (uint32_t i = 0; i < group->header.block_count; ++i) {
     BLOCK_HEADER block;
     if (end + BLOCK_HEADER::kSize > data.size()) return Found::kMore;
     ReadBlockHeader(data.subspan(end), &block);
     if (!IsBlockHeader(block)) return Found::kNothing;
+    if (block.type >= kVekVideoI && block.type <= kVekVideoB) ++group->pictures;
     end += uint64_t{BLOCK_HEADER::kSize} + block.length;
     if (end > ScanBuffer::kSize) return Found::kNothing;
     if (end > data.size()) return Found::kMore;
@@ -92,7 +95,9 @@ bool VekGroups::TakePictureSize(uint32_t code) {
     const bool is_ntsc_size = code == 0x1006 || code == 0x1007;
     if (pal ? is_ntsc_size : file_header_.video_standard != 0x1002) return false;
   }
-  picture_ = vek_parse_video_resolution(code, file_header_.video_standard);
+  const VekSize size = vek_parse_video_resolution(code, file_header_.video_standard);
+  if (size.width < smallest_.width || size.height < smallest_.height) return false;
+  picture_ = size;
   return true;
 }
 

@@ -39,7 +39,8 @@ struct _ZR_ADEC_DECODE_OUTPUT_INFO_STR_ {
 uint32_t ZR_ADEC_GetSDKVersion(uint32_t version[6]);
 uint32_t ZR_ADEC_CreateHandle(uint32_t codec, void** handle);
 uint32_t ZR_ADEC_InitDecoder(void* handle, int32_t bit_rate);
-// AAC and MPEG audio may come cut anywhere: what is left of a frame waits for the next call.
+// AAC and MPEG audio may come cut anywhere: what is left of a frame waits for the next call, and so does the last frame
+// of MPEG layer III. With them an empty input says that no more will come.
 uint32_t ZR_ADEC_DecodeOneFrame(void* handle, const _ZR_ADEC_DECODE_INPUT_INFO_STR_* in,
                                 _ZR_ADEC_DECODE_OUTPUT_INFO_STR_* out);
 uint32_t ZR_ADEC_DestroyHandle(void* handle);

@@ -14,13 +14,14 @@ uint32_t CutFrameDecoder::InitDecoder(int32_t) {
 }
 
 uint32_t CutFrameDecoder::Decode(Bytes input) {
+  const bool end = input.empty();
   // An input that begins with a frame of its own has nothing to do with the rest of the one before.
-  if (rest_.size() >= kHeader && IsNextFrame(input, rest_)) {
+  if (!end && rest_.size() >= kHeader && IsNextFrame(input, rest_)) {
     DecodeFrames(rest_, true);
     rest_.clear();
   }
   rest_.insert(rest_.end(), input.begin(), input.end());
-  const size_t done = DecodeFrames(rest_, false);
+  const size_t done = DecodeFrames(rest_, end);
   rest_.erase(rest_.begin(), rest_.begin() + static_cast<ptrdiff_t>(std::min(done, rest_.size())));
   if (rest_.size() > kLongestFrame) rest_.clear();
   return HasSound() ? kAdecOk : kAdecCodec;
@@ -84,24 +85,34 @@ size_t ZSDK_CAACDecoder::DecodeFrames(Bytes data, bool final) {
 
 // --- MPEG audio
 
+namespace {
+
+bool IsLayer3(std::span<const uint8_t> frame) {
+  return (frame[1] >> 1 & 3) == 1;
+}
+
+}  // namespace
+
 bool ZSDK_CMP2L2Decoder::IsNextFrame(Bytes data, Bytes before) const {
   constexpr uint8_t kSampleRate = 0x0C;
-  return data.size() >= kHeader && data[0] == 0xFF && before[0] == 0xFF && (data[1] & 0xE0) == 0xE0 &&
-         data[1] == before[1] && (data[2] & kSampleRate) == (before[2] & kSampleRate) && (data[2] >> 4) != 15;
+  // Of layer III whole frames wait too, for the one behind them.
+  return data.size() >= kHeader && !IsLayer3(before) && data[0] == 0xFF && before[0] == 0xFF &&
+         (data[1] & 0xE0) == 0xE0 && data[1] == before[1] && (data[2] & kSampleRate) == (before[2] & kSampleRate) &&
+         (data[2] >> 4) != 15;
 }
 
 size_t ZSDK_CMP2L2Decoder::DecodeFrames(Bytes data, bool final) {
-  // Zeros stand for the bytes behind the last frame, which is decoded as soon as it is whole.
-  std::vector<uint8_t>& padded = padded_;
-  padded.assign(data.begin(), data.end());
-  padded.resize(data.size() + kGuard);
+  // The decoder reads a few bytes behind a frame. Zeros will do, so that the last frame needn't wait, but not for layer
+  // III: there the next frame says how much of this one it uses.
+  padded_.assign(data.begin(), data.end());
+  padded_.resize(data.size() + kGuard);
   size_t at = 0;
   while (at + kHeader <= data.size()) {
+    const bool wait = !final && IsLayer3(data.subspan(at));
     _AUDIO_DECODER_PROCESS_PARAM_STRU record = {};
-    const uint32_t result = Call(Bytes(padded).subspan(at), &record);
+    const uint32_t result = Call(Bytes(padded_).subspan(at, data.size() - at + (wait ? 0 : kGuard)), &record);
     at += record.consumed;
-    if (result == kAudioShortInput) break;
-    if (record.consumed == 0) break;
+    if (result == kAudioShortInput || record.consumed == 0) break;
   }
   return final ? data.size() : std::min(at, data.size());
 }

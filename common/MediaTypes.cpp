@@ -32,6 +32,40 @@ bool IsDate(const _ZR_SYSTEMTIME& time) {
 
 }  // namespace
 
+CodecKind KindOfCodec(uint32_t codec) {
+  switch (codec) {
+    case kCodecPrivateH264:
+    case kCodecMpeg2:
+    case kCodecMpeg4:
+    case kCodecMjpeg:
+    case kCodecHevc:
+    case kCodecSvac:
+    case kCodecH264:
+      return CodecKind::kVideo;
+    case kCodecG722_1011:
+    case kCodecG722_1012:
+    case kCodecG722_1013:
+    case kCodecMpegAudio:
+    case kCodecAac:
+    case kCodec3000:
+    case kCodecPcm:
+    case kCodecPcm7001:
+    case kCodecG711U:
+    case kCodecG711A:
+    case kCodecG7221:
+    case kCodec7231:
+    case kCodecG726:
+    case kCodecG726_7261:
+    case kCodecG726_7262:
+    case kCodec7290:
+      return CodecKind::kAudio;
+    case kCodecPrivateData:
+      return CodecKind::kPrivate;
+    default:
+      return CodecKind::kNone;
+  }
+}
+
 uint32_t ConvertStreamType(uint32_t codec) {
   for (const auto& entry : kStreamTypes) {
     if (entry.codec == codec) return entry.stream_type;

@@ -48,6 +48,10 @@ constexpr bool IsVideoCodec(uint32_t codec) {
   return (codec >= kCodecPrivateH264 && codec <= kCodecSvac) || codec == kCodecH264;
 }
 
+// Which kind of decoder a codec id asks for; none for one that isn't decoded.
+enum class CodecKind { kNone, kVideo, kAudio, kPrivate };
+CodecKind KindOfCodec(uint32_t codec);
+
 enum MEDIA_FRAME_TYPE : uint32_t {
   kFrameI = 0x1001,
   kFrame1002 = 0x1002,
@@ -170,4 +174,12 @@ struct _MP_DATA_ {
   uint8_t* data;
   uint32_t length;
   void* info;
+};
+
+// The info of _MP_DATA_ when the player pulls from a source: how many bytes of the last data it has used, and
+// whether it wants more.
+struct PullRequest {
+  enum Action : uint32_t { kRead = 0, kUse = 1 };
+  uint32_t action;
+  uint32_t used;
 };

@@ -136,32 +136,34 @@ struct ISplitter {
   virtual StageChannel PulledChannel() const { return kChannelVideo; }
 };
 
-// Decodes frames and pushes pictures or sound.
+// Decodes frames and pushes pictures, sound or analysis data. What a decoder doesn't have answers as written here.
 struct IDecoder {
   virtual ~IDecoder() = default;
   virtual uint32_t DecodeFrame(uint8_t* data, uint32_t length, void* record) = 0;
   virtual uint32_t SetDecodeType(uint32_t word) = 0;
-  virtual uint32_t RegisterDecodeCB(MP_DecodeCB function, void* user) = 0;
+  virtual uint32_t RegisterDecodeCB(MP_DecodeCB, void* /*user*/) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t ResetDecode() = 0;
-  virtual uint32_t DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) = 0;
-  virtual uint32_t SendOut() = 0;
-  virtual uint32_t DecodeInputFrame(_MP_DATA_* in) = 0;
+  virtual uint32_t DecodeFrame(_MP_DATA_* /*in*/, _MP_DATA_* /*out*/) { return MP_E_NOT_SUPPORTED; }
+  virtual uint32_t SendOut() { return MP_E_NOT_SUPPORTED; }
+  virtual uint32_t DecodeInputFrame(_MP_DATA_* /*in*/) { return MP_E_NOT_SUPPORTED; }
   // out->length 0xFFFFFFFF on entry: no more frames will come, and what was held back comes out earliest first.
-  virtual uint32_t DecodeOutputFrame(_MP_DATA_* out) = 0;
+  virtual uint32_t DecodeOutputFrame(_MP_DATA_* /*out*/) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t ResetModual() = 0;
-  virtual uint32_t SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra) = 0;
-  virtual uint32_t SetDecodeEngine(uint32_t engine) = 0;
-  virtual uint32_t ReturnSurface(void* surface) = 0;
-  virtual uint32_t ReturnSurfaceFlag(uint32_t flag) = 0;
+  virtual uint32_t SetAimFrameTime(uint32_t /*kind*/, uint32_t /*value*/, uint32_t /*extra*/) {
+    return MP_E_NOT_SUPPORTED;
+  }
+  virtual uint32_t SetDecodeEngine(uint32_t) { return MP_E_NOT_SUPPORTED; }
+  virtual uint32_t ReturnSurface(void*) { return MP_E_NOT_SUPPORTED; }
+  virtual uint32_t ReturnSurfaceFlag(uint32_t) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t PushRemainData() { return MP_E_NOT_SUPPORTED; }
-  virtual uint32_t SetPlaySpeed(int speed) = 0;
-  virtual uint32_t SetDecodeWindow(void* window) = 0;
-  virtual uint32_t StopFlag(int stop) = 0;
+  virtual uint32_t SetPlaySpeed(int) { return MP_E_NOT_SUPPORTED; }
+  virtual uint32_t SetDecodeWindow(void*) { return MP_E_NOT_SUPPORTED; }
+  virtual uint32_t StopFlag(int /*stop*/) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetTimePerFrame(uint32_t*) { return MP_E_NOT_SUPPORTED; }
-  virtual uint32_t GetDataInDecode(int* empty) = 0;
-  virtual uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user) = 0;
-  virtual void SetNeedIFrame(int need) = 0;
-  virtual void SetEyeDecodePc(IDecoder* partner) = 0;
+  virtual uint32_t GetDataInDecode(int* /*empty*/) { return MP_E_NOT_SUPPORTED; }
+  virtual uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB, void* /*user*/) { return MP_E_NOT_SUPPORTED; }
+  virtual void SetNeedIFrame(int /*need*/) {}
+  virtual void SetEyeDecodePc(IDecoder* /*partner*/) {}
   virtual uint32_t SR_SetConfig(int, void*) { return MP_E_NOT_SUPPORTED; }
 };
 

@@ -83,6 +83,32 @@ typedef struct FILEANA_KEYFRAME_NODE {
   uint32_t reserved[2];
 } FILEANA_KEYFRAME_NODE;
 
+/* A part of a file, which stays valid until the next call on the handle. */
+typedef struct PACKET_INFO_EX {
+  uint32_t type; /* 0 media header, 0x1000 I picture, 0x1001 B, 0x1002 P, 0x2000 sound, 0x3000 other data */
+  uint8_t* data;
+  uint32_t length;
+  uint32_t year; /* 0xFFFFFFFF, as the next five: not known */
+  uint32_t month;
+  uint32_t day;
+  uint32_t hour;
+  uint32_t minute;
+  uint32_t second;
+  uint32_t time_stamp;   /* ms */
+  uint32_t frame_number; /* 0xFFFFFFFF: has none */
+  float frame_rate;      /* -1 for other data */
+  uint16_t width;
+  uint16_t height;
+  uint32_t time_stamp_high;
+  uint32_t reserved[6];
+} PACKET_INFO_EX;
+
+/* ms since the first key frame */
+typedef struct CLIP_INFO {
+  uint64_t start;
+  uint64_t end;
+} CLIP_INFO;
+
 /* "Index createdone!!", "Index revise!!" or "Merge Files Done!!", on the library's own thread. */
 typedef void (*FILEOP_CALLBACK)(void* handle, const char* text, void* user);
 
@@ -100,6 +126,18 @@ ZELVO_API unsigned int FILEOP_GetFilePosBy(void* handle, int type, MEDIA_SYSTEM_
 ZELVO_API unsigned int FILEOP_GetProgress(void* handle, int type, float* percent);
 ZELVO_API unsigned int FILEOP_GetFrameNum(void* handle, uint32_t* first_low, uint32_t* first_high, uint32_t* last_low,
                                           uint32_t* last_high);
+/* The media header first, then the file's packets in their order; 0x80000000 behind the last. FILEOP_GetFilePosBy
+ * makes it go on with the key frame that it found. Not for MP4 and AVI, as all of the following. */
+ZELVO_API unsigned int FILEOP_GetPacket(void* handle, PACKET_INFO_EX* packet);
+/* Writes a part of a recording, from the key frame at or before its start on. */
+ZELVO_API unsigned int FILEOP_GetClip(void* handle, const char* source, const CLIP_INFO* clip, const char* output);
+/* Up to 100 files of one kind wait to be merged, whole (clip is null) or a part of them. */
+ZELVO_API unsigned int FILEOP_AddToFilePool(void* handle, const char* path, const CLIP_INFO* clip);
+ZELVO_API unsigned int FILEOP_ClearFilePool(void* handle);
+/* Joins the waiting files on a thread of its own, which needs a callback of type 2 to tell that it is done. */
+ZELVO_API unsigned int FILEOP_MergeFiles(void* handle, const char* output);
+/* Ends merging behind the file that is being copied. */
+ZELVO_API unsigned int FILEOP_Stop(void* handle);
 
 /* The same for everything that is recognised; the first entry of each kind is filled. */
 typedef struct VIDEO_INFO_V10 {

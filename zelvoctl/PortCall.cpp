@@ -1,10 +1,7 @@
 #include "zelvoctl/PortCall.h"
 
-#include <chrono>
-#include <thread>
-
 #include "ZelvoPlayer.h"
-#include "common/CallbackMark.h"
+#include "common/PatientLock.h"
 #include "zelvoctl/PortToHandle.h"
 
 namespace {
@@ -17,7 +14,8 @@ constinit std::array<std::atomic<int>, kPortCount> g_ending;
 
 PortCall::PortCall(int port, Reach reach) : port_(port) {
   if (static_cast<unsigned>(port) >= kPortCount) return;
-  entered_ = Enter();
+  const auto index = static_cast<size_t>(port);
+  entered_ = EnterPatiently(g_csPort[index], g_ending[index]);
   if (!entered_) {
     Record().SetErrorCode(MP_E_ORDER);
   } else if (Extend(reach)) {
@@ -29,21 +27,6 @@ PortCall::~PortCall() {
   const auto index = static_cast<size_t>(port_);
   if (ending_) --g_ending[index];
   if (entered_) g_csPort[index].unlock();
-}
-
-bool PortCall::Enter() const {
-  using namespace std::chrono_literals;
-  constexpr int kPatience = 100;  // ms
-  const auto index = static_cast<size_t>(port_);
-  if (!InCallback()) {
-    g_csPort[index].lock();
-    return true;
-  }
-  for (int waited = 0; !g_csPort[index].try_lock(); ++waited) {
-    if (g_ending[index] || waited == kPatience) return false;
-    std::this_thread::sleep_for(1ms);
-  }
-  return true;
 }
 
 bool PortCall::Extend(Reach reach) {

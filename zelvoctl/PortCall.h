@@ -42,8 +42,6 @@ class PortCall {
   }
 
  private:
-  bool Enter() const;
-
   const int port_;
   bool entered_ = false;
   bool ending_ = false;

@@ -78,7 +78,6 @@ unsigned H264_cpu_id() {
   if (edx & bit_MMX) features |= kAvcMmx;
   if (edx & bit_SSE) features |= kAvcSse;
   if (edx & bit_SSE2) features |= kAvcSse2;
-  if (ecx & bit_SSSE3) features |= kAvcSsse3;
   // This includes that the system saves the wide registers.
   if (__builtin_cpu_supports("avx2")) features |= kAvcAvx2;
 #endif

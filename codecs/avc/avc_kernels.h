@@ -18,7 +18,6 @@ enum AvcFeature : unsigned {
   kAvcMmx = 1,    // 4-lane forms
   kAvcSse = 2,    // 4-lane forms of the residual, prefetch
   kAvcSse2 = 4,   // 8-lane forms
-  kAvcSsse3 = 8,  // byte shuffles and multiply-adds
   kAvcAvx2 = 16,  // 16-lane forms
 };
 
@@ -70,6 +69,8 @@ struct AvcKernels {
   AvcScaledResidualFn luma8x8_scal_dequant_idct4x4;
   AvcResidualFn luma8x8_dequant_idct8x8;
   AvcScaledResidualFn luma8x8_scal_dequant_idct8x8;
+  // A 4x4 block of levels that are scaled already. has_ac 0: only the first one counts.
+  void (*idct4x4)(uint8_t* dst, int16_t* coeffs, int stride, int has_ac);
   // The luma of an Intra16x16 macroblock: 16 DC levels, 256 levels, coded block pattern.
   void (*luma16x16_dequant_idct4x4)(uint8_t* dst, const int16_t* dc, int16_t* coeffs, const int16_t* dequant,
                                     int stride, int cbp);

@@ -18,6 +18,7 @@ int32_t AVCDEC_cabad_motion_vec(AVCDEC_CONTEXT* ctx);
 // B_8x8 before its indices are read: derives the quadrants whose bit is set in direct.
 void AVCDEC_direct_mv_8x8(AVCDEC_CONTEXT* ctx, unsigned direct);
 
+// The motion of the macroblock is complete: keeps its bottom row and calls in the samples it points to.
 void AVCDEC_save_border_mv(AVCDEC_CONTEXT* ctx);
 
 // Availability of the neighbours of block (x, y), width blocks wide, from that of the macroblock's.

@@ -175,28 +175,6 @@ void backup_intra_border(AVCDEC_CONTEXT* ctx, const uint8_t* luma, const uint8_t
 }
 #endif
 
-// Calls in what the macroblocks four columns on will write and, moving like this one, read: a quarter of the lines with
-// each macroblock.
-void prefetch_ahead(const AVCDEC_CONTEXT* ctx, const uint8_t* luma, const uint8_t* chroma) {
-  constexpr int kAhead = 64;
-  const AvcKernels& kernels = AVCDEC_simd_funcs;
-  const ptrdiff_t stride = ctx->line_stride;
-  const int quarter = ctx->mb_x & 3;
-  kernels.prefetch_luma(luma + kAhead + 4 * quarter * stride, ctx->line_stride);
-  kernels.prefetch_chroma(chroma + kAhead + 2 * quarter * stride, ctx->line_stride);
-  for (int list = 0; list < ctx->num_lists; ++list) {
-    const int index = ctx->ref_cache[list][kCacheFirst];
-    if (index < 0) continue;
-    const AVCDEC_REF_ENTRY& ref = ctx->ref_lists[list][index];
-    const AVCDEC_MV mv = ctx->mv_cache[list][kCacheFirst];
-    // The filters reach a little further down than up.
-    const ptrdiff_t luma_line = (mv.y >> 2) + 4 * quarter + 2, chroma_line = (mv.y >> 3) + 2 * quarter + 1;
-    const ptrdiff_t column = (mv.x >> 2) + kAhead;
-    kernels.prefetch_luma(ref.luma + ctx->luma_offset + luma_line * stride + column, ctx->line_stride);
-    kernels.prefetch_chroma(ref.chroma + ctx->chroma_offset + chroma_line * stride + column, ctx->line_stride);
-  }
-}
-
 }  // namespace
 
 void avc_fill_intra_border(AvcKernels& table, unsigned features) {
@@ -250,7 +228,12 @@ void AVCDEC_recon_one_macroblock(AVCDEC_CONTEXT* ctx, int16_t* coeffs) {
   std::memcpy(mb->nz_bottom + 6, counts + kCacheCr + 8, 2);
   mb->mb_qp = static_cast<int16_t>(ctx->slice_qp);
 
-  prefetch_ahead(ctx, luma, chroma);
+  // Every macroblock calls in a quarter of the lines that the one four columns on will write.
+  constexpr int kAhead = 64;
+  const int quarter = ctx->mb_x & 3;
+  AVCDEC_simd_funcs.prefetch_luma(luma + kAhead + 4 * quarter * ptrdiff_t{ctx->line_stride}, ctx->line_stride);
+  AVCDEC_simd_funcs.prefetch_chroma(chroma + kAhead + 2 * quarter * ptrdiff_t{ctx->line_stride}, ctx->line_stride);
+
   alignas(16) uint8_t strength[32] = {};
   if (mb->mb_flags & kMbIntra) {
     if (ctx->deblock_on) AVCDEC_get_strength_intra(ctx, mb, strength, ctx->mb_x, ctx->mb_y);

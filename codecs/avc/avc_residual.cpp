@@ -113,7 +113,8 @@ void add_intra16x16(uint8_t* dst, const int16_t* dc, int16_t* levels, int stride
       int16_t* block = levels + avc::quadrant_levels(q) + avc::block_levels(b);
       block[0] = dc[(block - levels) / 16];
       if (!has_ac && block[0] == 0) continue;
-      AVCDEC_idct4x4_c(dst + avc::quadrant_samples(q, stride) + avc::block_samples(b, stride), block, stride, has_ac);
+      AVCDEC_simd_funcs.idct4x4(dst + avc::quadrant_samples(q, stride) + avc::block_samples(b, stride), block, stride,
+                                has_ac);
     }
   }
 }
@@ -244,6 +245,7 @@ void avc_fill_residual(AvcKernels& table, unsigned features) {
   table.luma8x8_scal_dequant_idct4x4 = AVCDEC_luma8x8_scal_dequant_idct4x4_c;
   table.luma8x8_dequant_idct8x8 = AVCDEC_luma8x8_dequant_idct8x8_c;
   table.luma8x8_scal_dequant_idct8x8 = AVCDEC_luma8x8_scal_dequant_idct8x8_c;
+  table.idct4x4 = AVCDEC_idct4x4_c;
   table.luma16x16_dequant_idct4x4 = AVCDEC_luma16x16_dequant_idct4x4_c;
   table.luma16x16_scal_dequant_idct4x4 = AVCDEC_luma16x16_scal_dequant_idct4x4_c;
   table.cr8x8_dequant_idct4x4 = AVCDEC_cr8x8_dequant_idct4x4_c;

@@ -162,6 +162,16 @@ void luma4x4_scaled(uint8_t* dst, int16_t* coeffs, int stride, const int32_t* sc
   add_block(dst, stride, Scaled(scale, qp)(take(coeffs)));
 }
 
+void idct4x4(uint8_t* dst, int16_t* coeffs, int stride, int has_ac) {
+  const Levels levels = take(coeffs);
+  if (has_ac) {
+    add_block(dst, stride, levels);
+  } else {
+    const __m128i row = _mm_shufflelo_epi16(with_rounding(levels).c01, 0);
+    add_rows<4>(dst, stride, {row, row, row, row});
+  }
+}
+
 template <int LANES>
 void luma_quadrant(uint8_t* dst, int16_t* coeffs, const int16_t* dequant, int stride) {
   add_quadrant<LANES>(dst, coeffs, stride, Flat(dequant));
@@ -172,7 +182,7 @@ void luma_quadrant_scaled(uint8_t* dst, int16_t* coeffs, int stride, const int32
   add_quadrant<LANES>(dst, coeffs, stride, Scaled(scale, qp));
 }
 
-template <int LANES, class Scale>
+template <class Scale>
 inline void add_intra16x16(uint8_t* dst, const int16_t* dc, int16_t* coeffs, ptrdiff_t stride, int cbp,
                            const Scale& scale) {
   for (int row = 0; row < 4; ++row) {
@@ -187,24 +197,22 @@ inline void add_intra16x16(uint8_t* dst, const int16_t* dc, int16_t* coeffs, ptr
       } else if ((dc[block] | dc[block + 1]) == 0) {
         continue;
       }
-      add_pair<LANES>(at, stride, with_dc(left, dc[block]), with_dc(right, dc[block + 1]));
+      add_pair<8>(at, stride, with_dc(left, dc[block]), with_dc(right, dc[block + 1]));
     }
   }
 }
 
-template <int LANES>
 void luma16x16(uint8_t* dst, const int16_t* dc, int16_t* coeffs, const int16_t* dequant, int stride, int cbp) {
   int16_t levels[16];
   avc::luma_dc_levels(dc, dequant[0], avc::kFlatLumaDc, levels);
-  add_intra16x16<LANES>(dst, levels, coeffs, stride, cbp, Flat(dequant));
+  add_intra16x16(dst, levels, coeffs, stride, cbp, Flat(dequant));
 }
 
-template <int LANES>
 void luma16x16_scaled(uint8_t* dst, const int16_t* dc, int16_t* coeffs, int qp, const int32_t* scale, int stride,
                       int cbp) {
   int16_t levels[16];
   avc::luma_dc_levels(dc, scale[0], avc::scaled_luma_dc(qp), levels);
-  add_intra16x16<LANES>(dst, levels, coeffs, stride, cbp, Scaled(scale, qp));
+  add_intra16x16(dst, levels, coeffs, stride, cbp, Scaled(scale, qp));
 }
 
 // The Cb and the Cr block of one place; their samples take turns.
@@ -340,14 +348,13 @@ void avc_fill_residual_lanes(AvcKernels& table, unsigned features) {
     table.luma4x4_scal_dequant_idct4x4 = luma4x4_scaled;
     table.luma8x8_dequant_idct4x4 = luma_quadrant<4>;
     table.luma8x8_scal_dequant_idct4x4 = luma_quadrant_scaled<4>;
-    table.luma16x16_dequant_idct4x4 = luma16x16<4>;
-    table.luma16x16_scal_dequant_idct4x4 = luma16x16_scaled<4>;
+    table.idct4x4 = idct4x4;
   }
   if (features & kAvcSse2) {
     table.luma8x8_dequant_idct4x4 = luma_quadrant<8>;
     table.luma8x8_scal_dequant_idct4x4 = luma_quadrant_scaled<8>;
-    table.luma16x16_dequant_idct4x4 = luma16x16<8>;
-    table.luma16x16_scal_dequant_idct4x4 = luma16x16_scaled<8>;
+    table.luma16x16_dequant_idct4x4 = luma16x16;
+    table.luma16x16_scal_dequant_idct4x4 = luma16x16_scaled;
     table.cr8x8_dequant_idct4x4 = chroma;
     table.cr8x8_scal_dequant_idct4x4 = chroma_scaled;
     table.luma8x8_dequant_idct8x8 = luma8x8;

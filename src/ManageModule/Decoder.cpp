@@ -2,42 +2,6 @@
 
 namespace {
 
-enum class CodecKind { kNone, kVideo, kAudio, kPrivate };
-
-CodecKind KindOf(uint32_t codec) {
-  switch (codec) {
-    case kCodecPrivateH264:
-    case kCodecMpeg2:
-    case kCodecMpeg4:
-    case kCodecMjpeg:
-    case kCodecHevc:
-    case kCodecSvac:
-    case kCodecH264:
-      return CodecKind::kVideo;
-    case kCodecG722_1011:
-    case kCodecG722_1012:
-    case kCodecG722_1013:
-    case kCodecMpegAudio:
-    case kCodecAac:
-    case kCodec3000:
-    case kCodecPcm:
-    case kCodecPcm7001:
-    case kCodecG711U:
-    case kCodecG711A:
-    case kCodecG7221:
-    case kCodec7231:
-    case kCodecG726:
-    case kCodecG726_7261:
-    case kCodecG726_7262:
-    case kCodec7290:
-      return CodecKind::kAudio;
-    case kCodecPrivateData:
-      return CodecKind::kPrivate;
-    default:
-      return CodecKind::kNone;
-  }
-}
-
 // Codecs that a hardware decoder takes.
 bool HasHardwareDecoder(uint32_t codec) {
   return codec == kCodecPrivateH264 || codec == kCodecHevc || codec == kCodecH264;
@@ -88,7 +52,7 @@ CDecoder::~CDecoder() {
 
 CDecoder::ModulePtr CDecoder::GetProxy(uint32_t codec, uint32_t channel) {
   if (channel >= kStageChannels) return nullptr;
-  const CodecKind kind = KindOf(codec);
+  const CodecKind kind = KindOfCodec(codec);
   bool back_to_software = false;
   const ModulePtr module = Obtain(
       channel, codec,

@@ -210,7 +210,8 @@ void FrameSearch::Take(const Picture& picture) {
     return;
   }
   const int32_t distance = aim_.type == MP_POS_RATIO ? 0 : DistanceTo(picture.description);
-  if (aim_.type == MP_POS_FRAME && picture.description.frame_number == 0 && picture.description.time_stamp > 0) {
+  if (options_.may_lack_numbers && aim_.type == MP_POS_FRAME && picture.description.container_frame_number == 0 &&
+      picture.description.time_stamp > 0) {
     failure_ = MP_E_NOT_SUPPORTED;
     return;
   }

@@ -28,6 +28,7 @@ class FrameSearch {
     bool reverse = false;
     bool smart = false;             // the file's key frames may depend on an earlier reference frame
     bool read_by_splitter = false;  // a file that its splitter reads: the source only names the frame
+    bool may_lack_numbers = false;  // the container gives numbers only when the maker's devices wrote it
   };
 
   // show: puts the oldest queued picture on screen.

@@ -96,6 +96,7 @@ uint32_t CMPManager::TryOpenStream(const _MP_STREAM_DATA_* header) {
   state_.stream_mode = mode;
   state_.status = MP_STATUS_OPENED;
   state_.header_known = true;
+  state_.session_pending = true;
   SetDecodeType(9, kChannelVideo);
   return MP_OK;
 }

@@ -247,6 +247,7 @@ class CMPManager {
   void SetIdleInGroup();
 
   // Stream input
+  bool IsDetecting() const;
   uint32_t DetectFormat(const _MP_STREAM_DATA_* data, bool* used);
   uint32_t InputSession(const _MP_STREAM_DATA_& data);
   void PaceLiveStream(const uint8_t* data, uint32_t length);
@@ -258,6 +259,7 @@ class CMPManager {
   bool MayMove() const;
   uint32_t GetTotalFrameNum(int64_t* total);
   uint32_t GetTotalFrameTime(int64_t* total);
+  bool IsMpegStream();
   uint32_t GetExtent(Extent* extent);
   bool IsFirstFrame(const _MP_FRAME_INFO_& frame);
   bool IsLastFrame(const _MP_FRAME_INFO_& frame);
@@ -334,7 +336,6 @@ class CMPManager {
 
     // How far a live stream runs ahead of real time.
     struct Pacing {
-      int64_t clock_start = -1;
       int64_t first_time = -1;
       int64_t last_time = -1;
       int64_t last_clock = -1;
@@ -368,6 +369,7 @@ class CMPManager {
   Wakeup wakeup_;
   ZR_THREAD read_thread_ = nullptr;
   std::atomic<bool> is_reading_ = false;
+  uint32_t fruitless_passes_ = 0;
   std::atomic<uint32_t> frames_pushed_ = 0;  // tells whoever waits for a frame that the thread gets on
   ZR_THREAD display_thread_ = nullptr;
   std::atomic<bool> display_run_ = false;

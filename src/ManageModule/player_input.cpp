@@ -5,6 +5,7 @@
 #include "ZelvoFile.h"
 #include "common/ByteReader.h"
 #include "common/StartCode.h"
+#include "common/StreamHeader.h"
 #include "src/ManageModule/MPManager.h"
 #include "src/ManageModule/Renderer.h"
 #include "src/ManageModule/SdpParser.h"
@@ -16,38 +17,6 @@ namespace {
 constexpr uint32_t kSessionPrefix = 12;  // in front of a pushed session text
 constexpr int kOwnFormatLatency = 300;
 constexpr uint8_t kVideoStream = 0xE0;
-
-// What a media header says, read as the sources do it.
-struct Description {
-  uint32_t system_format;
-  _MP_VIDEO_DESC_ video;
-  _MP_AUDIO_DESC_ audio;
-};
-
-Description Describe(std::span<const uint8_t> bytes) {
-  _VEK_MEDIAINFO_ header = {};
-  ReadMediaHeader(bytes, &header);
-  Description is = {};
-  if (header.Is("IMRZ")) {
-    is.system_format = header.system_format;
-    is.video.format = header.video_codec;
-    is.audio = {header.audio_codec, header.audio_channels, header.bits_per_sample, header.sample_rate,
-                header.audio_bit_rate};
-    return is;
-  }
-  // The older kinds keep their sound elsewhere.
-  is.system_format = kFormatOwn;
-  is.video.format = header.Is("4HRZ") ? kCodecPrivateH264 : header.Is("2MSZ") ? kCodecMpeg2 : kCodecMpeg4;
-  zelvo::ByteReader in(bytes);
-  in.Skip(20);
-  is.audio.channels = static_cast<uint8_t>(in.U16Le());
-  is.audio.bits_per_sample = static_cast<uint8_t>(in.U16Le());
-  is.audio.sample_rate = in.U32Le();
-  in.Skip(4);
-  is.audio.format = static_cast<uint16_t>(in.U32Le());
-  is.audio.bit_rate = 1;
-  return is;
-}
 
 // False when nothing that can be pushed was recognised.
 bool CheckHeadFromBuf(const uint8_t* data, uint32_t length, _VEK_MEDIAINFO_* header) {
@@ -77,8 +46,9 @@ int64_t PtsOfPes(std::span<const uint8_t> pes) {
   return pts / 90;
 }
 
-// The time stamp in ms of an RTP packet that ends a picture, -1 for any other.
+// The time stamp in ms of an RTP packet that ends a picture, -1 for any other. Its length may stand in front.
 int64_t TimeOfRtp(std::span<const uint8_t> packet) {
+  if (packet.size() > 4 && zelvo::ByteReader(packet).U32Le() == packet.size() - 4) packet = packet.subspan(4);
   if (packet.size() < 13) return -1;
   if (packet[1] != 0x9A && packet[1] != 0xA0 && packet[1] != 0xE0) return -1;
   return zelvo::ByteReader(packet.subspan(4, 4)).U32Be() / 90;
@@ -107,8 +77,12 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
       header.session_text == 0x81) {
     return InputSession(*data);
   }
+  state_.end_of_input = false;
   if (IsLive()) PaceLiveStream(data->data, data->length);
-  return source_->InputData(data, to);
+  const uint32_t result = source_->InputData(data, to);
+  // The reading thread rests once everything was played.
+  if (at_end_) wakeup_.Notify();
+  return result;
 }
 
 // The text that describes the session comes before the first packet.
@@ -119,6 +93,10 @@ uint32_t CMPManager::InputSession(const _MP_STREAM_DATA_& data) {
   state_.session_pending = false;
   splitter_->SetRTPSessionInfo(session.get(), 1, &state_.media_header);
   return MP_OK;
+}
+
+bool CMPManager::IsDetecting() const {
+  return !state_.is_file && !state_.header_known && sniffed_;
 }
 
 // Gathers the data of a stream without a usable header until its format shows. *used: nothing of the chunk is
@@ -226,10 +204,10 @@ uint32_t CMPManager::CompareMediaHeader(const uint8_t* header, uint32_t length, 
   if (!same || !header || length != _VEK_MEDIAINFO_::kSize) return MP_E_PARAMETER;
   _MP_MEDIA_INFO_ info = {};
   if (const uint32_t result = source_->GetMediaInfo(&info)) return result;
-  const Description other = Describe({header, length});
+  StreamHeader other;
+  ReadStreamHeader({header, length}, &other);
   const _MP_AUDIO_DESC_* const audio = info.audio[0];
-  *same = other.system_format == info.system_format &&
-          (!info.video[0] || other.video.format == info.video[0]->format) &&
+  *same = other.system_format == info.system_format && (!info.video[0] || other.video_codec == info.video[0]->format) &&
           (audio ? other.audio.format == audio->format && other.audio.channels == audio->channels &&
                        other.audio.bits_per_sample == audio->bits_per_sample &&
                        other.audio.sample_rate == audio->sample_rate && other.audio.bit_rate == audio->bit_rate

@@ -42,13 +42,14 @@ uint32_t CMPManager::SetBufferValue(_MP_BUFFER_ kind, uint32_t value, int channe
     return result;
   }
   if (kind != MP_BUFFER_VIDEO && kind != MP_BUFFER_AUDIO) return MP_E_NOT_SUPPORTED;
-  if (state_.status != MP_STATUS_OPENED) {
+  // A stream without a header is open too, though its format isn't known yet.
+  if (state_.status != MP_STATUS_OPENED && !IsDetecting()) {
     std::printf("m_enCurStatus :[%d]\n", static_cast<int>(state_.status));
     return MP_E_ORDER;
   }
   if (kind == MP_BUFFER_VIDEO) {
     if (value == kFluentFrames && state_.decode_engine == 1) return MP_E_NOT_SUPPORTED;
-    if (IsLive()) {
+    if (IsLive() || (IsDetecting() && state_.stream_para.open_mode == 0)) {
       state_.latency = value == 1 ? -1 : value == kFluentFrames ? 400 : 50;
       state_.latency_frames = value == kFluentFrames ? kFluentFrames : kUsualFrames;
     }
@@ -322,9 +323,9 @@ uint32_t CMPManager::AdjustFrameRate(uint32_t mode) {
   return MP_E_NO_MEMORY;
 }
 
+// The renderer takes over what the doubler leaves behind.
 uint32_t CMPManager::DisableDoubleFrame() {
   if (!doubler_) return MP_OK;
-  const uint32_t result = renderer_->SetMotionFlowType(0);
   doubler_.reset();
-  return result;
+  return renderer_->SetMotionFlowType(0);
 }

@@ -45,15 +45,19 @@ uint32_t CMPManager::GetTotalFrameTime(int64_t* total) {
   return MP_OK;
 }
 
+bool CMPManager::IsMpegStream() {
+  const uint32_t format = SystemFormat();
+  return format == kFormatProgramStream || format == kFormatTransportStream;
+}
+
 uint32_t CMPManager::GetExtent(Extent* extent) {
   if (const uint32_t result = GetTotalFrameNum(&extent->frames)) return result;
   if (const uint32_t result = GetTotalFrameTime(&extent->time)) return result;
-  const uint32_t format = SystemFormat();
-  if (format != kFormatProgramStream && format != kFormatTransportStream) return MP_OK;
+  if (!IsMpegStream()) return MP_OK;
   // Only streams of the maker's devices carry frame numbers; others have 0 on every frame.
   _MP_FRAME_INFO_ frame = {};
   if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK && frame.time_stamp > 0) {
-    state_.numbered = frame.frame_number > 0;
+    state_.numbered = frame.absolute_frame_number > 0;
   }
   extent->numbered = state_.numbered || extent->time < 1;
   return MP_OK;
@@ -136,9 +140,8 @@ uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSea
   if (!still.IsHeld()) return MP_E_ORDER;
   if (const uint32_t result = PrePosition(type, position)) return result;
   if (source_->GetSmartH264orH265Flag(kChannelVideo) == 1) {
-    uint32_t result = source_->SetBigIPosition(type, position);
-    if (result == MP_OK) result = source_->SendBigIFrame();
-    if (result != MP_OK) return result;
+    // The search gets the reference frame first.
+    if (const uint32_t result = source_->SetBigIPosition(type, position)) return result;
   }
   ProcessSetPosition(aim);
   return PostPosition();
@@ -182,6 +185,7 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
   options.reverse = IsReverse();
   options.smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
   options.read_by_splitter = IsReadBySplitter();
+  options.may_lack_numbers = IsMpegStream();
   for (;;) {
     FrameSearch search(*source_, *splitter_, *decoder_, *renderer_, aim, options, [this] { ShowFrame(); });
     const uint32_t result = search.Run();

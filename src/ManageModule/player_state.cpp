@@ -138,6 +138,8 @@ uint32_t CMPManager::Stop() {
 void CMPManager::FinishStop() {
   if (!stop_unfinished_ || InCallback()) return;
   stop_unfinished_ = false;
+  // The call that the callback came from may have gone on to a status of its own.
+  SetStatus(MP_STATUS_STOP);
   EndPlay();
 }
 
@@ -166,6 +168,7 @@ void CMPManager::EndPlay() {
   source_->SetPosition(MP_POS_FRAME, start);
   renderer_->NotifyUseBacSample(0);
   previous_status_ = MP_STATUS_CLOSED;
+  LeaveEnd();
   DisableDoubleFrame();
 }
 
@@ -175,7 +178,7 @@ uint32_t CMPManager::SetPlaySpeed(int speed) {
   if (!IsShowing()) return MP_E_ORDER;
   if (IsLive()) return MP_OK;
   const uint32_t result = SetTimerPlaySpeed(speed);
-  decoder_->SetPlaySpeed(speed, kChannelVideo);
+  decoder_->SetPlaySpeed(state_.speed, kChannelVideo);
   const MP_STATUS status = state_.status;
   const bool leaves_reverse_pause = status != MP_STATUS_PLAY && previous_status_ == MP_STATUS_REVERSE;
   if (speed != 1) {

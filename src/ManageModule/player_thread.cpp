@@ -3,6 +3,7 @@
 #include "src/ManageModule/Source.h"
 #include "src/ManageModule/Splitter.h"
 #include "src/ManageModule/player_locks.h"
+#include "src/ToolModule/DataCtrl.h"
 
 namespace {
 
@@ -98,7 +99,10 @@ void CMPManager::ReadPass(uint64_t seen) {
   } else {
     result = ReadAndPush();
   }
-  if (result == MP_E_NEED_MORE_DATA || IsRefusal(result)) wakeup_.Sleep(nap, seen);
+  if (result == MP_OK) ++frames_pushed_;
+  // Damaged data is passed over quickly, but data that can never be split doesn't keep a processor busy.
+  fruitless_passes_ = result == MP_E_SPLIT ? fruitless_passes_ + 1 : 0;
+  if (result == MP_E_NEED_MORE_DATA || IsRefusal(result) || fruitless_passes_ % 64 == 63) wakeup_.Sleep(nap, seen);
   JudgePlayEnd(result);
 }
 
@@ -224,15 +228,17 @@ bool CMPManager::IsPlayEnd(uint32_t result) {
   if (!IsEnd(result)) return false;
   uint32_t pictures = 0;
   renderer_->GetBufferValue(MP_BUFFER_VIDEO_WAITING, &pictures, kChannelVideo);
-  if (state_.sound_on) {
-    // What the sound device has already taken plays on.
-    uint32_t sound = 0;
-    renderer_->GetBufferValue(MP_BUFFER_AUDIO_WAITING, &sound, kChannelAudio);
-    if (sound > 0) return false;
-  } else {
+  if (pictures > 0 || !IsDecoderEmpty()) return false;
+  std::shared_ptr<CDataCtrl> to_double;
+  if (renderer_->GetBackUpList(&to_double) == MP_OK && to_double && to_double->GetDataNode()) return false;
+  if (!state_.sound_on) {
     renderer_->ClearBuffer(MP_BUFFER_AUDIO, kChannelAudio);
+    return true;
   }
-  return pictures == 0 && IsDecoderEmpty();
+  // What the sound device has already taken plays on.
+  uint32_t sound = 0;
+  renderer_->GetBufferValue(MP_BUFFER_AUDIO_WAITING, &sound, kChannelAudio);
+  return sound == 0;
 }
 
 bool CMPManager::IsDecoderEmpty() {

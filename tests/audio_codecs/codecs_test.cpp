@@ -38,9 +38,11 @@ Sound Decode(uint32_t codec, int32_t bit_rate, const Bytes& data, size_t piece) 
   EXPECT_EQ(ZR_ADEC_CreateHandle(codec, &decoder), 0u);
   EXPECT_EQ(ZR_ADEC_InitDecoder(decoder, bit_rate), 0u);
   Sound sound;
-  for (size_t at = 0; at < data.size(); at += piece) {
-    const _ZR_ADEC_DECODE_INPUT_INFO_STR_ in{data.data() + at,
-                                             static_cast<uint32_t>(std::min(piece, data.size() - at))};
+  // The last input is empty: no more will come.
+  for (size_t at = 0; at < data.size() + piece; at += piece) {
+    const size_t from = std::min(at, data.size());
+    const _ZR_ADEC_DECODE_INPUT_INFO_STR_ in{data.data() + from,
+                                             static_cast<uint32_t>(std::min(piece, data.size() - from))};
     _ZR_ADEC_DECODE_OUTPUT_INFO_STR_ out{};
     if (ZR_ADEC_DecodeOneFrame(decoder, &in, &out) != 0) continue;
     sound.pcm.insert(sound.pcm.end(), out.pcm, out.pcm + out.length);
@@ -68,7 +70,7 @@ TEST(AudioCodecs, AgreeWithOthers) {
   for (const Case& c : cases) {
     const Bytes data = ReadData(c.name);
     const Samples expected = ToSamples(ReadData(std::string(c.name) + ".pcm"));
-    for (size_t piece : {data.size(), size_t{333}, size_t{2048}}) {
+    for (size_t piece : {data.size(), size_t{100}, size_t{333}, size_t{2048}}) {
       SCOPED_TRACE(testing::Message() << c.name << " in pieces of " << piece);
       const Sound sound = Decode(c.codec, 0, data, piece);
       const Samples samples = ToSamples(sound.pcm);

@@ -56,6 +56,7 @@ inline Stream split(const Bytes& file) {
   size_t open = 0;  // where the units before the next picture begin
   bool picture = false;
   bool top_field = false;
+  bool delimited = false;
   const auto close = [&](size_t end) {
     stream.units.emplace_back(unit.begin(), unit.begin() + static_cast<ptrdiff_t>(end));
     unit.erase(unit.begin(), unit.begin() + static_cast<ptrdiff_t>(end));
@@ -65,6 +66,11 @@ inline Stream split(const Bytes& file) {
     const std::span<const uint8_t> nal(file.data() + at + 3, next - at - 3);
     const int type = nal.empty() ? 0 : nal[0] & 31;
     if (type == 7 && !stream.format.width) stream.format.Read(nal);
+    if (type == 9 && picture) {
+      close(unit.size());
+      picture = false;
+      delimited = true;
+    }
     if (type == 1 || type == 5) {
       zelvo::BitReader bits(nal.subspan(1));
       const bool first = bits.ReadUe() == 0;
@@ -78,8 +84,8 @@ inline Stream split(const Bytes& file) {
         bottom = !top;
       }
       const bool second_field = bottom && top_field;
-      if (first && picture && !second_field) close(open);
-      if (first && !second_field) stream.idr.push_back(type == 5);
+      if (first && picture && !second_field && !delimited) close(open);
+      if (stream.idr.size() == stream.units.size()) stream.idr.push_back(type == 5);
       picture = true;
       top_field = top;
     }

@@ -40,5 +40,5 @@ TEST(ChromaMotion, FindsThePositionOnASlope) {
 }
 
 TEST(ChromaMotion, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(chroma_mc_cases(), avc_fill_chroma_mc), "");
+  EXPECT_EQ(difference(chroma_mc_cases()), "");
 }

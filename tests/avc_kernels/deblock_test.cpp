@@ -103,5 +103,5 @@ TEST(Deblocking, PortableFormFollowsTheStandard) {
 }
 
 TEST(Deblocking, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(deblock_cases(), avc_fill_deblock, 3000), "");
+  EXPECT_EQ(difference(deblock_cases(), 3000), "");
 }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "codecs/avc/avc_kernels.h"
@@ -11,8 +12,8 @@
 // How kernels are compared with their portable forms, and timed beside them.
 //
 // Each family lists its kernels as cases in a header of its own (<family>_cases.h). A case makes up the data of one
-// call; the test makes the call through tables of different features and compares everything the call may have written,
-// the measurement in bench/ repeats it.
+// call; the test makes the call with the forms of different features and compares everything it may have written, the
+// measurement in bench/ repeats it.
 namespace kernel_check {
 
 class Random {
@@ -68,7 +69,7 @@ struct Source {
 };
 
 struct Call {
-  std::function<void(const AvcKernels&)> run;
+  std::function<void(const AvcKernels&)> run;  // through the table of the process
   std::function<std::vector<uint8_t>()> written;
 };
 
@@ -80,33 +81,37 @@ struct Case {
 // Feature sets worth a table of their own, as far as this processor has them; the portable one first.
 inline std::vector<unsigned> feature_sets() {
   std::vector<unsigned> sets;
-  for (unsigned features : {0u, 1u, 3u, 7u, 15u, 31u}) {
+  for (unsigned features : {0u, 1u, 3u, 7u, 23u}) {
     if ((features & H264_cpu_id()) == features) sets.push_back(features);
   }
   return sets;
 }
 
-using Fill = void (*)(AvcKernels& table, unsigned features);
-
 // The first difference from the portable form in so many calls of each case and feature set, or nothing.
-inline std::string difference(const std::vector<Case>& cases, Fill fill, unsigned calls = 400) {
-  AvcKernels portable{};
-  fill(portable, 0);
+inline std::string difference(const std::vector<Case>& cases, unsigned calls = 400) {
+  std::vector<size_t> expected;
+  std::string found;
   for (unsigned features : feature_sets()) {
-    AvcKernels table{};
-    fill(table, features);
+    avc_use_features(features);
+    auto portable = expected.begin();
     for (const Case& kernel : cases) {
       for (unsigned seed = 0; seed < calls; ++seed) {
-        Random one(seed), other(seed);
-        const Call expected = kernel.prepare(one), actual = kernel.prepare(other);
-        expected.run(portable);
-        actual.run(table);
-        if (actual.written() != expected.written())
-          return kernel.name + ", features " + std::to_string(features) + ", seed " + std::to_string(seed);
+        Random random(seed);
+        const Call call = kernel.prepare(random);
+        call.run(AVCDEC_simd_funcs);
+        const std::vector<uint8_t> written = call.written();
+        const size_t hash =
+            std::hash<std::string_view>()({reinterpret_cast<const char*>(written.data()), written.size()});
+        if (features == 0) {
+          expected.push_back(hash);
+        } else if (hash != *portable++ && found.empty()) {
+          found = kernel.name + ", features " + std::to_string(features) + ", seed " + std::to_string(seed);
+        }
       }
     }
   }
-  return {};
+  avc_use_features(~0u);
+  return found;
 }
 
 }  // namespace kernel_check

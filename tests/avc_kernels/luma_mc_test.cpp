@@ -64,5 +64,5 @@ TEST(LumaMotion, CentreKeepsItsSumsAtTheLimits) {
 }
 
 TEST(LumaMotion, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(luma_mc_cases(), avc_fill_luma_mc), "");
+  EXPECT_EQ(difference(luma_mc_cases()), "");
 }

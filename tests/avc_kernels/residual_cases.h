@@ -138,6 +138,17 @@ Call residual_call(Random& random, int width, int height, const Levels& levels, 
 
 inline std::vector<Case> residual_cases() {
   std::vector<Case> cases;
+  for (const bool has_ac : {false, true}) {
+    cases.push_back({has_ac ? "scaled levels" : "a scaled mean", [=](Random& random) {
+                       Levels levels;
+                       const auto d = differences<4>(random);
+                       for (int k = 0; k < (has_ac ? 16 : 1); ++k) levels.quantise(levels.ac + k, d[k], 1);
+                       return residual_call(random, 4, 4, levels,
+                                            [=](const AvcKernels& table, uint8_t* dst, int stride, Levels& l) {
+                                              table.idct4x4(dst, l.ac, stride, has_ac);
+                                            });
+                     }});
+  }
   for (const bool scaled : {false, true}) {
     const std::string kind = scaled ? " scaled" : "";
     cases.push_back({"luma 4x4" + kind, [=](Random& random) {

@@ -65,8 +65,7 @@ void add(const AvcKernels& table, const Example& e, bool scaled, uint8_t* dst, i
 
 TEST(Residual, LevelsBecomeTheSamplesOfTheStandard) {
   for (unsigned features : feature_sets()) {
-    AvcKernels table{};
-    avc_fill_residual(table, features);
+    avc_use_features(features);
     for (const Example& e : kExamples) {
       for (const bool scaled : {false, true}) {
         Levels levels;
@@ -75,7 +74,7 @@ TEST(Residual, LevelsBecomeTheSamplesOfTheStandard) {
         }
         uint8_t samples[256];
         std::fill_n(samples, 256, static_cast<uint8_t>(e.grey));
-        add(table, e, scaled, samples, 16, levels);
+        add(AVCDEC_simd_funcs, e, scaled, samples, 16, levels);
         std::vector<int> actual;
         for (size_t i = 0; i < e.expected.size(); ++i) actual.push_back(samples[e.down ? 16 * i : i]);
         EXPECT_EQ(actual, e.expected) << e.name << (scaled ? ", scaled" : "") << ", features " << features;
@@ -88,31 +87,30 @@ TEST(Residual, LevelsBecomeTheSamplesOfTheStandard) {
 TEST(Residual, Intra16x16MeansSaturate) {
   const Example highest = {"", k16x16, 51, 100, {}, false, {}};
   for (unsigned features : feature_sets()) {
-    AvcKernels table{};
-    avc_fill_residual(table, features);
+    avc_use_features(features);
     for (const bool scaled : {false, true}) {
       Levels levels;
       std::fill_n(levels.dc, 16, int16_t{10});
       uint8_t samples[256];
       std::fill_n(samples, 256, uint8_t{100});
-      add(table, highest, scaled, samples, 16, levels);
+      add(AVCDEC_simd_funcs, highest, scaled, samples, 16, levels);
       for (int i = 0; i < 256; ++i) ASSERT_EQ(samples[i], i % 16 < 4 && i < 64 ? 255 : 100) << i;
     }
   }
 }
 
 TEST(Residual, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(residual_cases(), avc_fill_residual), "");
+  EXPECT_EQ(difference(residual_cases()), "");
 }
 
 TEST(Residual, LevelsAreZeroAfterwards) {
-  AvcKernels table{};
-  avc_fill_residual(table, 0);
+  avc_use_features(0);
   Random random(1);
   for (const Case& kernel : residual_cases()) {
     const Call call = kernel.prepare(random);
-    call.run(table);
+    call.run(AVCDEC_simd_funcs);
     const std::vector<uint8_t> written = call.written();
     EXPECT_EQ(std::count(written.end() - 384, written.end(), 0), 384) << kernel.name;
   }
+  avc_use_features(~0u);
 }

@@ -200,5 +200,5 @@ TEST(Strength, FollowsTheStandard) {
 }
 
 TEST(Strength, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(strength_cases(), avc_fill_strength, 2000), "");
+  EXPECT_EQ(difference(strength_cases(), 2000), "");
 }

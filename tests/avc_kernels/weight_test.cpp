@@ -65,5 +65,5 @@ TEST(Weighting, TwoListsKeepTheFullSum) {
 }
 
 TEST(Weighting, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(weight_cases(), avc_fill_weighted), "");
+  EXPECT_EQ(difference(weight_cases()), "");
 }

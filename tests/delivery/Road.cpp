@@ -10,11 +10,9 @@
 
 namespace {
 
-// Of the road that is being driven; there is one at a time.
-std::vector<Frame>* g_frames;
-
 struct Keeper : FakeDecoder {
-  Keeper(uint32_t its_codec, uint32_t its_channel) : codec(its_codec), channel(its_channel) {}
+  Keeper(std::vector<Frame>& its_frames, uint32_t its_codec, uint32_t its_channel)
+      : frames(its_frames), codec(its_codec), channel(its_channel) {}
   uint32_t DecodeFrame(uint8_t* data, uint32_t length, void* record) override {
     Frame frame = {channel, codec, 0, 0, 0, {data, data + length}};
     if (channel == kChannelVideo) {
@@ -25,17 +23,18 @@ struct Keeper : FakeDecoder {
     } else if (channel == kChannelAudio) {
       frame.time = static_cast<AUDIO_DEC_PARA*>(record)->time_stamp;
     }
-    g_frames->push_back(std::move(frame));
+    frames.push_back(std::move(frame));
     return MP_OK;
   }
+  std::vector<Frame>& frames;
   const uint32_t codec;
   const uint32_t channel;
 };
 
 }  // namespace
 
-std::shared_ptr<IDecoder> CreateDecoder(IDecoderStage*, uint32_t codec, uint32_t channel, int) {
-  return std::make_shared<Keeper>(codec, channel);
+std::shared_ptr<IDecoder> CreateDecoder(IDecoderStage* stage, uint32_t codec, uint32_t channel, int) {
+  return std::make_shared<Keeper>(static_cast<Road*>(stage->GetPlayHandle())->frames, codec, channel);
 }
 
 std::shared_ptr<IRenderer> CreateRenderer(IRendererStage*, uint32_t, uint32_t, void*, int) {
@@ -45,13 +44,11 @@ std::shared_ptr<IRenderer> CreateRenderer(IRendererStage*, uint32_t, uint32_t, v
 Road::Road() {
   source.SetNextModule(&splitter);
   splitter.SetNextModule(&decoder);
-  g_frames = new std::vector<Frame>;
 }
 
 Road::~Road() {
   source.Close();
   splitter.Close();
-  delete std::exchange(g_frames, nullptr);
 }
 
 bool Road::OpenFile(const std::string& path) {
@@ -91,15 +88,15 @@ void Road::Play(const writers::ByteString& header, const writers::ByteString& da
 std::vector<Frame> Road::Rest() {
   while (Pass(false)) {
   }
-  return std::exchange(*g_frames, {});
+  return std::exchange(frames, {});
 }
 
 std::vector<Frame> Road::Reverse(_MP_POS_TYPE_ type, uint32_t from) {
   source.SetBackPlayStartFrame(type, from, 0);
   source.ClearBuffer(0);
   splitter.ResetSplit();
-  g_frames->clear();
+  frames.clear();
   while (Pass(true)) {
   }
-  return std::exchange(*g_frames, {});
+  return std::exchange(frames, {});
 }

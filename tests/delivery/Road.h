@@ -41,6 +41,7 @@ class Road : public IPlayerServices {
   uint32_t SwitchDecodeEngine(uint32_t) override { return MP_OK; }
   uint32_t ReturnVsubSurfaceFlag(uint32_t) override { return MP_OK; }
 
+  std::vector<Frame> frames;  // that no one has taken yet
   CSource source{this, 0};
   CSplitter splitter{this, 0};
   CDecoder decoder{this, 0};

@@ -1,33 +1,18 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <stdlib.h>
 #include <unistd.h>
 
 #include <condition_variable>
 #include <fstream>
 #include <mutex>
-#include <span>
 #include <string>
 #include <vector>
 
 #include "ZelvoFile.h"
+#include "tests/writers/TemporaryFile.h"
 
-// A file that is gone with the object.
-class TemporaryFile {
- public:
-  explicit TemporaryFile(std::span<const uint8_t> bytes) {
-    close(mkstemp(path_.data()));
-    std::ofstream(path_, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), long(bytes.size()));
-  }
-  ~TemporaryFile() { unlink(path_.c_str()); }
-  TemporaryFile(const TemporaryFile&) = delete;
-  TemporaryFile& operator=(const TemporaryFile&) = delete;
-  const char* Path() const { return path_.c_str(); }
-
- private:
-  std::string path_ = testing::TempDir() + "zelvoXXXXXX";
-};
+using writers::TemporaryFile;
 
 struct Key {
   uint64_t number, position, length, time;

@@ -1,13 +1,7 @@
 // What is said of a file, and where its key frames are.
-#include "tests/file_operator/Analysis.h"
-#include "tests/writers/ElementaryStream.h"
-#include "tests/writers/MpegSystems.h"
-#include "tests/writers/OwnFormat.h"
+#include "tests/file_operator/Recordings.h"
 
 namespace {
-
-using writers::ByteString;
-const std::string kData = TEST_DATA_DIR "/";
 
 std::vector<Key> ReadKeys(const std::string& name) {
   std::ifstream in(kData + "file_operator/" + name + ".keys");
@@ -67,95 +61,52 @@ TEST(FileIndex, AgreesWithFfprobe) {
   }
 }
 
-// A recording of 24 pictures with a key frame every eight, and where the writer put those.
-struct Recording {
-  ByteString bytes;
-  std::vector<Key> keys;
-};
-
-Recording OwnFormat() {
-  Recording recording{writers::WriteMediaHeader({.system_format = 1, .video_codec = 0x100, .audio_codec = 0x7111}), {}};
-  uint32_t number = 0;
-  for (const auto& picture : writers::ReadElementaryStream(kData + "demux/h264.264")) {
-    const bool key = picture.type == 'I';
-    if (key) {
-      recording.keys.push_back({number, recording.bytes.size(), picture.data.size() + 68, number * 40});
-    }
-    recording.bytes.Add(writers::WriteOwnGroup({.number = 500 + number,
-                                                .time = 6400 + number * 64 / 25,
-                                                .type = key ? 0x1001u : 0x1003u,
-                                                .blocks = {{uint16_t(key ? 0x1003 : 0x1004), picture.data}}}));
-    ++number;
-  }
-  return recording;
-}
-
-Recording ProgramStream(bool by_recorder) {
-  const writers::MakerInfo info;
-  const ByteString map = by_recorder ? writers::WriteProgramMap(writers::DeviceDescriptors(info),
-                                                                {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}})
-                                     : writers::WriteProgramMap({}, {{0x1B, 0xE0, 0, {}}});
-  Recording recording;
-  uint32_t number = 0;
-  for (const auto& picture : writers::ReadElementaryStream(kData + "demux/h264.264")) {
-    const uint64_t pts = 900000 + number * 3600;
-    const size_t start = recording.bytes.size();
-    recording.bytes.Add(writers::WritePack(pts, 100 + number));
-    if (picture.type == 'I') recording.bytes.Add(map);
-    recording.bytes.Add(writers::WritePes(0xE0, picture.data, {.pts = pts, .frame_end = true}));
-    if (picture.type == 'I') {
-      recording.keys.push_back({by_recorder ? number : number + 1, start, recording.bytes.size() - start, number * 40});
-    }
-    ++number;
-  }
-  return recording;
-}
-
 TEST(FileIndex, KnowsWhatTheRecordersWrote) {
   struct Case {
     const char* name;
-    Recording recording;
+    WritePicture write;
+    ByteString header;
+    Start start;
     uint64_t first_frame;
     uint64_t last_frame;
+    uint64_t first_key;
   };
-  for (const Case& c :
-       {Case{"own format", OwnFormat(), 500, 523}, Case{"program stream", ProgramStream(true), 100, 123},
-        Case{"other program stream", ProgramStream(false), 0xFFFFFFFF, 0xFFFFFFFF}}) {
+  for (const Case& c : {Case{"own format", OwnPicture, OwnHeader(), {500, 6400}, 500, 523, 0},
+                        Case{"program stream", RecorderPicture, {}, {100, 900000}, 100, 123, 0},
+                        Case{"other program stream", OtherPicture, {}, {100, 900000}, 0xFFFFFFFF, 0xFFFFFFFF, 1}}) {
     SCOPED_TRACE(c.name);
-    const TemporaryFile file(c.recording.bytes);
+    ByteString bytes = c.header;
+    const TemporaryFile file(bytes.Add(Record(c.write, c.start)));
     Analysis analysis(file.Path());
     ASSERT_EQ(analysis.Result(), 0u);
     const FILEANA_VIDEO_INFO& video = *analysis.Info().video[0];
     EXPECT_EQ(analysis.Info().width, 176u);
-    EXPECT_EQ(analysis.Info().data_start, c.recording.keys[0].position);
+    EXPECT_EQ(analysis.Info().data_start, c.header.size());
     EXPECT_EQ(video.first_frame, c.first_frame);
     EXPECT_EQ(video.last_frame, c.last_frame);
     EXPECT_NEAR(double(video.end_time - video.start_time), 23 * 40, 20);
     const std::vector<Key> keys = analysis.Index();
-    ASSERT_EQ(keys.size(), c.recording.keys.size());
-    for (size_t i = 0; i < keys.size(); ++i) {
-      EXPECT_EQ(keys[i].number, c.recording.keys[i].number);
-      EXPECT_EQ(keys[i].position, c.recording.keys[i].position);
-      EXPECT_EQ(keys[i].length, c.recording.keys[i].length);
-      EXPECT_NEAR(double(keys[i].time), double(c.recording.keys[i].time), 16);
+    ASSERT_EQ(keys.size(), 3u);
+    for (uint32_t i = 0; i < 3; ++i) {
+      EXPECT_EQ(keys[i].number, c.first_key + 8 * i);
+      EXPECT_EQ(keys[i].position, c.header.size() + Record(c.write, c.start, 0, 8 * i).size());
+      EXPECT_EQ(keys[i].length, Record(c.write, c.start, 8 * i, 8 * i + 1).size());
+      EXPECT_NEAR(double(keys[i].time), 320 * i, 16);
     }
     EXPECT_EQ(analysis.Revised(), 0);
   }
 }
 
 TEST(FileIndex, TellsOfStepsBack) {
-  Recording first = OwnFormat();
-  const Recording second = OwnFormat();
-  first.bytes.insert(first.bytes.end(), second.bytes.begin() + 40, second.bytes.end());
-  const TemporaryFile file(first.bytes);
+  const ByteString recording = Record(OwnPicture, {500, 6400});
+  const TemporaryFile file(OwnHeader().Add(recording).Add(recording));
   Analysis analysis(file.Path());
   EXPECT_EQ(analysis.Index().size(), 6u);
   EXPECT_EQ(analysis.Revised(), 1);
 }
 
 TEST(FileIndex, FindsKeyFrames) {
-  const Recording recording = OwnFormat();
-  const TemporaryFile file(recording.bytes);
+  const TemporaryFile file(OwnHeader().Add(Record(OwnPicture, {500, 6400})));
   Analysis analysis(file.Path());
   FILEANA_KEYFRAME_NODE found{};
   EXPECT_EQ(FILEOP_GetFilePosBy(analysis.Handle(), 1, nullptr, 0, 0, 0, 100, &found), 0x80000000u);  // no index yet
@@ -178,8 +129,7 @@ TEST(FileIndex, FindsKeyFrames) {
 
 // An application that hears that the index is ready may be done with the file.
 TEST(FileIndex, MayBeReleasedByItsOwnCallback) {
-  const Recording recording = OwnFormat();
-  const TemporaryFile file(recording.bytes);
+  const TemporaryFile file(OwnHeader().Add(Record(OwnPicture, {500, 6400})));
   for (int i = 0; i < 20; ++i) {
     void* handle = nullptr;
     FILEANA_INFO info{};

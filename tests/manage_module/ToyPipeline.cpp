@@ -213,7 +213,9 @@ class ToySplitter final : public FakeSplitter {
     record_.frame_interval = toy_.is.interval;
     record_.frame_type = record_.frame.type = frame_ % toy_.is.group == 0 ? kFrameI : kFrameP;
     record_.frame.width = record_.frame.height = 16;
-    record_.frame.frame_number = toy_.is.numbered ? frame_ : 0;
+    // The decoder counts pictures even when the container gave them no numbers.
+    record_.frame.frame_number = toy_.is.numbered ? frame_ : counted_++;
+    record_.frame.container_frame_number = toy_.is.numbered ? frame_ : 0;
     record_.frame.time_stamp = frame_ * toy_.is.interval;
     record_.frame.frame_rate = 1000.0f / static_cast<float>(toy_.is.interval);
     return kFrameBytes;
@@ -224,6 +226,7 @@ class ToySplitter final : public FakeSplitter {
   std::atomic<bool> skips_sound_ = false;
   bool has_frame_ = false;
   uint32_t frame_ = 0;
+  uint32_t counted_ = 0;
   VIDEO_DEC_PARA record_ = {};
 };
 
@@ -425,6 +428,7 @@ class ToyRenderer final : public FakeRenderer {
     if (!has_shown_) return MP_E_ORDER;
     *info = {};
     info->frame_number = last_.frame_number;
+    info->absolute_frame_number = last_.container_frame_number;
     info->time_stamp = last_.time_stamp;
     info->key_frame = last_.key_frame;
     info->time_per_frame = toy_.is.interval;

@@ -21,7 +21,7 @@ struct Recording {
   uint32_t group = 10;     // a key frame every so many
   uint32_t interval = 40;  // ms
   bool has_index = true;
-  bool numbered = true;  // else all frame numbers are 0
+  bool numbered = true;  // else the container gives no frame numbers
   uint32_t format = kFormatProgramStream;
   bool waits_for_room = false;  // the decoder, inside the call that pushes
   uint32_t queue = 6;

@@ -24,8 +24,6 @@ std::vector<uint8_t> MakePicture() {
 
 class FisheyeTest : public testing::Test {
  protected:
-  static void SetUpTestSuite() { screen_ = new VirtualScreen; }
-  static void TearDownTestSuite() { delete screen_; }
   void SetUp() override {
     fisheye_ = GR_CreateHandle();
     ASSERT_TRUE(fisheye_);
@@ -45,7 +43,7 @@ class FisheyeTest : public testing::Test {
     return -1;
   }
 
-  static inline VirtualScreen* screen_;
+  VirtualScreen* const screen_ = &VirtualScreen::Shared();
   void* fisheye_ = nullptr;
   void* window_ = nullptr;
 };

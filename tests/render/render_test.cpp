@@ -53,15 +53,13 @@ void ExpectFields(const VirtualScreen::Screenshot& shot, int first_column) {
 
 class RenderTest : public testing::Test {
  protected:
-  static void SetUpTestSuite() { screen_ = new VirtualScreen; }
-  static void TearDownTestSuite() { delete screen_; }
   void SetUp() override {
     renderer_ = SR_CreateHandle();
     ASSERT_TRUE(renderer_);
   }
   void TearDown() override { SR_DestroyHandle(renderer_); }
 
-  static inline VirtualScreen* screen_;
+  VirtualScreen* const screen_ = &VirtualScreen::Shared();
   const std::vector<uint8_t> picture_ = MakePicture();
   void* renderer_ = nullptr;
 };

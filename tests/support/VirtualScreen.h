@@ -14,6 +14,12 @@
 // An X server of our own for as long as the object lives, and what an application and its user do there.
 class VirtualScreen {
  public:
+  // The one for all tests of a program that draw: the library connects to a server once.
+  static VirtualScreen& Shared() {
+    static VirtualScreen screen;
+    return screen;
+  }
+
   VirtualScreen() {
     int ready[2];
     if (pipe(ready) != 0) throw std::runtime_error("no pipe");

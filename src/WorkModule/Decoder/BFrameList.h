@@ -4,9 +4,9 @@
 #include <list>
 #include <optional>
 
+#include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "common/MediaTypes.h"
-#include "src/WorkModule/Decoder/GrowingBuffer.h"
 
 // A decoded picture with all that belongs to it.
 struct DecodedPicture {

@@ -23,19 +23,6 @@ class CVekIntelDec final : public IDecoder {
 
   uint32_t SetDecodeType(uint32_t) override { return MP_OK; }
   uint32_t ResetDecode() override { return MP_OK; }
-  uint32_t RegisterDecodeCB(MP_DecodeCB, void*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t DecodeFrame(_MP_DATA_*, _MP_DATA_*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t SetAimFrameTime(uint32_t, uint32_t, uint32_t) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t SetDecodeEngine(uint32_t) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t ReturnSurface(void*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t ReturnSurfaceFlag(uint32_t) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t SetPlaySpeed(int) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t SetDecodeWindow(void*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t StopFlag(int) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t GetDataInDecode(int*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB, void*) override { return MP_E_NOT_SUPPORTED; }
-  void SetNeedIFrame(int) override {}
-  void SetEyeDecodePc(IDecoder*) override {}
 
  private:
   static constexpr uint32_t kNoTime = 0xFFFFFFFF;

@@ -3,9 +3,9 @@
 #include <atomic>
 
 #include "ZR_ADecode/ADecoder.h"
+#include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "common/Stages.h"
-#include "src/WorkModule/Decoder/GrowingBuffer.h"
 
 // Decodes the sound of a channel within DecodeFrame and hands it to the renderer.
 class CZRADecoder final : public IDecoder {
@@ -20,22 +20,6 @@ class CZRADecoder final : public IDecoder {
   uint32_t ResetDecode() override { return MP_OK; }
   uint32_t ResetModual() override;
   uint32_t GetTimePerFrame(uint32_t* ms) override;
-
-  uint32_t DecodeFrame(_MP_DATA_*, _MP_DATA_*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t SendOut() override { return MP_E_NOT_SUPPORTED; }
-  uint32_t DecodeInputFrame(_MP_DATA_*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t DecodeOutputFrame(_MP_DATA_*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t SetAimFrameTime(uint32_t, uint32_t, uint32_t) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t SetDecodeEngine(uint32_t) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t ReturnSurface(void*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t ReturnSurfaceFlag(uint32_t) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t SetPlaySpeed(int) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t SetDecodeWindow(void*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t StopFlag(int) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t GetDataInDecode(int*) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB, void*) override { return MP_E_NOT_SUPPORTED; }
-  void SetNeedIFrame(int) override {}
-  void SetEyeDecodePc(IDecoder*) override {}
 
  private:
   enum DecodeType : uint32_t { kDecodeSound = 0x2, kNotRendered = 0x80 };

@@ -45,10 +45,6 @@ class CZRVDecoder final : public IDecoder {
   uint32_t ReturnSurface(void* surface) override;
   uint32_t ReturnSurfaceFlag(uint32_t flag) override;
 
-  uint32_t SendOut() override { return MP_E_NOT_SUPPORTED; }
-  uint32_t DecodeInputFrame(_MP_DATA_*) override { return MP_E_NOT_SUPPORTED; }
-  void SetEyeDecodePc(IDecoder*) override {}
-
  private:
   enum Mode : uint32_t {
     kDecodeAll = 0,

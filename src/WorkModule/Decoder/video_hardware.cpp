@@ -6,7 +6,7 @@ namespace {
 
 enum Reason : uint32_t { kHardwareFailed = 0, kLeftHardware = 3 };
 
-uint32_t KindOf(uint32_t codec) {
+uint32_t HardwareKindOf(uint32_t codec) {
   return codec == kCodecH264 ? 1 : codec == kCodecHevc ? 2 : 0;
 }
 
@@ -42,7 +42,7 @@ uint32_t CZRVDecoder::SwitchDecodeEngine(uint32_t engine) {
 void CZRVDecoder::CheckCapability(uint32_t width, uint32_t height) {
   stream_.capability_pending = false;
   HWD_CAPABILITY capability = {};
-  capability.kind = KindOf(codec_);
+  capability.kind = HardwareKindOf(codec_);
   capability.width = width;
   capability.height = height;
   if (capability.kind != 0 && hardware_.HWD_GetCapability(&capability) == kHwdOk) return;
@@ -68,7 +68,7 @@ uint32_t CZRVDecoder::DXVA_InitDecoder() {
   HWD_CREATE_PARAM param = {};
   param.width = stream_.size.width;
   param.height = stream_.size.height;
-  param.kind = KindOf(codec_);
+  param.kind = HardwareKindOf(codec_);
   if (param.kind == 0) return MP_E_NOT_SUPPORTED;
   void* decoder = nullptr;
   if (hardware_.HWD_CreateHandle(&decoder, &param) != kHwdOk || !decoder) return MP_E_DECODE;

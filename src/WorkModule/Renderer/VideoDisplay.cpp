@@ -147,6 +147,7 @@ uint32_t CVideoDisplay::ResetModual() {
     remake_hardware_display_ = true;
   }
   told_interval_ = 0;
+  fisheye_.Reset();
   for (const auto& display : displays) {
     if (!display) continue;
     display->RegisterDrawCB(nullptr, nullptr, 0, 0);
@@ -274,6 +275,7 @@ uint32_t CVideoDisplay::SetNeedDisplay(int region, int on) {
 }
 
 int CVideoDisplay::GetNeedDisplay() {
+  if (fisheye_.IsOn()) return 1;
   CMPLock lock(main_mutex_);
   for (const Window& window : windows_) {
     if (window.need_display == 1 || window.callback.display.function || window.callback.display_inner.function) {

@@ -9,6 +9,7 @@
 #include "common/Stages.h"
 #include "src/ToolModule/DataCtrl.h"
 #include "src/WorkModule/Renderer/DueCheck.h"
+#include "src/WorkModule/Renderer/FisheyeViews.h"
 #include "src/WorkModule/Renderer/IDisplay.h"
 #include "src/WorkModule/Renderer/ImageEnhancer.h"
 
@@ -94,6 +95,23 @@ class CVideoDisplay final : public IRenderer {
   uint32_t SR_Rotate(tagZELVOSRTransformParam* transform) override;
   uint32_t SetVideoEffect(_MP_VIDEO_EFFECT_ effect, int value, int region) override;
   uint32_t GetVideoEffect(_MP_VIDEO_EFFECT_ effect, int* value, int region) override;
+
+  // Fisheye views; not for pictures that the hardware decodes
+  uint32_t FEC_Enable() override;
+  uint32_t FEC_SetConfig(uint32_t) override { return MP_OK; }
+  uint32_t FEC_GetCurrentPTZPort(float x, float y, uint32_t* port) override;
+  uint32_t FEC_SetCurrentPTZPort(uint32_t port) override;
+  uint32_t FEC_SetPTZOutLineShowMode(tagFECShowMode mode) override;
+  uint32_t FEC_Disable() override;
+  uint32_t FEC_GetPort(tagFECPlaceType place, tagFECCorrectType correction, int* port) override;
+  uint32_t FEC_DelPort(int port) override;
+  uint32_t FEC_SetParam(int port, tagFECParam* param) override;
+  uint32_t FEC_GetParam(int port, tagFECParam* param) override;
+  uint32_t FEC_SetWnd(int port, void* window) override;
+  uint32_t FEC_SetCallBack(int port, MP_FECDrawCB function, void* user) override;
+  uint32_t FEC_Scan(int port, float step, float* x, float* y, tagFECPlaceType place) override;
+  uint32_t GetFECCaptureData(uint32_t port, uint32_t format, char* path, int quality) override;
+  uint32_t ResetFishEyeHardFlag() override;
 
   // Image enhancement; not for pictures that the hardware decodes
   uint32_t VIE_SetModuConfig(int modules, int on) override;
@@ -187,6 +205,7 @@ class CVideoDisplay final : public IRenderer {
   void MakeDisplay(uint32_t region);
   uint32_t Draw(uint32_t region);
   void DrawInWindows(DATA_NODE& node, uint32_t first, uint32_t last, bool again);
+  void ShowFisheye(const DATA_NODE& node);
   const uint8_t* Adjust(const uint8_t* picture, uint32_t width, uint32_t height, const Look& look);
   void RaiseDisplayCallbacks(const DATA_NODE& node);
   void RaiseWatermark(const DATA_NODE& node);
@@ -219,6 +238,7 @@ class CVideoDisplay final : public IRenderer {
   CMPMutex render_mutex_;
   CMPMutex main_mutex_;
 
+  FisheyeViews fisheye_;  // its lock comes between the two
   ImageEnhancer enhancer_;
 
   // Under the render lock

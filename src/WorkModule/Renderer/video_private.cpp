@@ -88,8 +88,13 @@ uint32_t CVideoDisplay::InputPrivateData(uint8_t* data, uint32_t length, PRIVATE
   uint32_t result = MP_OK;
   switch (info->kind) {
     case kIntelKindText:
-    case kIntelKindFisheye:
       break;
+    case kIntelKindFisheye: {
+      IntelCircle circle;
+      ZR_MemoryCopy(&circle, data + offsetof(_INTEL_INFO, fisheye), sizeof(circle));
+      fisheye_.ProcessFishEyeInfo(circle);
+      break;
+    }
     case kIntelKindPictureInfo:
       if (sections & kIntelPictureInfo) TellDisplays(data, length, info->time_stamp);
       break;

@@ -119,6 +119,7 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
   RaiseDisplayCallbacks(*picture);
   RaiseWatermark(*picture);
   DrawInWindows(*picture, 0, kWindows - 1, false);
+  ShowFisheye(*picture);
   {
     CMPLock lock(main_mutex_);
     due_.Shown(frame);
@@ -232,6 +233,7 @@ uint32_t CVideoDisplay::Refresh(int region) {
   }
   drawing_ = true;
   DrawInWindows(*shown, static_cast<uint32_t>(region), static_cast<uint32_t>(region), true);
+  ShowFisheye(*shown);
   drawing_ = false;
   return MP_OK;
 }

@@ -33,13 +33,6 @@ Delivery DeliverLast(std::unique_lock<CMPMutex>& lock, IModule& stage, int chann
 // gives up a byte instead, so that the splitter looks for the next start in what is there.
 void MakeRoom(CCycleBuf& buffer);
 
-// What the player asks for when it pulls: how many bytes of the last data it has used, and whether it wants more.
-struct PullRequest {
-  enum Action : uint32_t { kRead = 0, kUse = 1 };
-  uint32_t action;
-  uint32_t used;
-};
-
 // Answers a pull from the buffer, after fill() has read on. Its failure is returned.
 template <class Fill>
 uint32_t PullData(CCycleBuf* buffer, _MP_DATA_* data, int channel, Fill fill) {

@@ -85,7 +85,7 @@ class CFileSource final : public ISource {
     uint32_t value = 0;
     bool started = false;    // the value has been looked up
     size_t groups_left = 0;  // before the one that is being played
-    bool group_done = false;
+    bool group_done = true;
     uint64_t group_left = 0;  // bytes
     uint32_t next_frame = 0;  // of a file that the splitter reads
     uint32_t end_frame = 0;

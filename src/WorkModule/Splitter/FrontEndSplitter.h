@@ -6,8 +6,7 @@
 // The splitters of the formats that the demultiplexing front end takes apart. Its frames are not copied: what
 // goes down the pins lies in the front end's buffer.
 //
-// SplitData runs while the source's lock is held, so what a frame has to tell the application is told by
-// OutputFrameData.
+// SplitData works on bytes that the source has lent, so the application hears of a frame from OutputFrameData.
 class CFrontEndSplitter : public CBaseSplitter {
  public:
   ~CFrontEndSplitter() override;

@@ -21,7 +21,7 @@ clip board "color=white:s=64x64:r=25,geq=lum='255*mod(floor(X/3)+floor(Y/5)+N,2)
 hash() {
   local filter=${2:-null}
   for form in "none crc" "noref spared.crc"; do
-    ffmpeg -v error -flags2 +ignorecrop -skip_loop_filter "${form% *}" -i "$1.264" -fps_mode passthrough \
+    ffmpeg -v error -threads 1 -flags2 +ignorecrop -skip_loop_filter "${form% *}" -i "$1.264" -fps_mode passthrough \
       -vf "$filter" -pix_fmt yuv420p -f framehash -hash crc32 - | sed -n 's/^[^#].*, *//p' >"$1.${form#* }"
   done
   cmp -s "$1.crc" "$1.spared.crc" && rm "$1.spared.crc" || true

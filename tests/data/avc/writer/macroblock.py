@@ -172,7 +172,8 @@ class MacroblockWriter:
                         self.place(mb, which, 2 * (q & 1) + x, 2 * (q >> 1) + y, w, h, ref)
 
     def reference(self, which):
-        return self.rng.randrange(self.slice.active[which])
+        entries = self.slice.lists[which]
+        return self.rng.choice([i for i, (frame, _) in enumerate(entries) if frame.exists])
 
     def place(self, mb, which, x, y, w, h, ref):
         """A partition with its reference and a difference that is now and then long."""
@@ -218,8 +219,10 @@ class MacroblockWriter:
                     continue
                 if mb.transform8:
                     if x % 2 == y % 2 == 0:
-                        # CABAC has no way to say that a coded 8x8 block is empty.
-                        mb.levels[LUMA_8X8, x, y] = self.random_levels(64, self.cabac is not None)
+                        # CABAC has no way to say that a coded 8x8 block is empty, and ffmpeg 5 deblocks as if none
+                        # were when the first three are coded.
+                        full = self.cabac is not None or luma & 7 == 7
+                        mb.levels[LUMA_8X8, x, y] = self.random_levels(64, full)
                 else:
                     category = LUMA_AC if mb.kind == "I16" else LUMA_4X4
                     mb.levels[category, x, y] = self.random_levels(15 if mb.kind == "I16" else 16)
@@ -236,7 +239,7 @@ class MacroblockWriter:
         levels = [0] * count
         # The chroma quantiser may be up to 12 above the other.
         budget = self.slice.sps.level_budget >> (self.qp + 12 * chroma) // 6
-        if self.slice.sps.profile >= 100 and budget > 250 and not chroma and rng.random() < 0.05:
+        if self.slice.sps.long_levels and self.qp < 2 and not chroma and rng.random() < 0.1:
             levels[0] = rng.choice((-1, 1)) * rng.randrange(1000, 2600)
             return levels
         wanted = rng.choice((0, 1, 1, 2, 3, 5, count))

@@ -3,8 +3,9 @@
     random_stream.py SEED OUT.264 [NAME=VALUE...]
 
 Values that are not given are drawn: fields, cabac, transform8, b, weighted, poc_type, refs, constrained_intra, scaling,
-slices, marking, width, height, pictures, direct_8x8_inference. The pictures are noise; equality with another decoder is
-what counts.
+slices, marking, width, height, pictures, direct_8x8_inference. Off unless given: gaps, and redundant, which puts spare
+copies of slices into the stream (2) or, for a decoder that can't do with them, just leaves their place (1). The
+pictures are noise; equality with another decoder is what counts.
 """
 import random
 import sys
@@ -24,14 +25,16 @@ class Settings:
             "refs": rng.randint(1, 5), "constrained_intra": rng.random() < 0.3, "scaling": rng.random() < 0.3,
             "slices": rng.randint(1, 4), "marking": rng.random() < 0.5, "width": rng.randint(4, 6),
             "height": rng.choice((4, 6)), "pictures": 10, "direct_8x8_inference": rng.random() < 0.6,
+            "redundant": 0, "gaps": 0,
         }
         draw.update(given)
         self.__dict__.update(draw)
-        self.b = self.b and self.poc_type != 2
+        self.b = self.b and self.poc_type != 2 and not self.gaps
         self.direct_8x8_inference = self.direct_8x8_inference or self.fields
         self.high = self.transform8 or self.scaling
         self.profile = 100 if self.high else 77
         self.level_budget = 150 if self.scaling else 300
+        self.long_levels = self.high and not self.scaling  # other profiles have no codes for them
         self.log2_frame_num = 4
         self.log2_poc = 8
         self.chroma_offsets = [rng.randint(-12, 12) for _ in range(2)] if self.high else [rng.randint(-12, 12)] * 2
@@ -86,7 +89,7 @@ def sequence_set(s, rng):
         for offset in s.cycle:
             b.se(offset)
     b.ue(s.refs)
-    b.u(1, 0)
+    b.u(1, s.gaps)
     b.ue(s.width - 1)
     b.ue((s.height // 2 if s.fields else s.height) - 1)
     b.u(1, not s.fields)
@@ -119,7 +122,7 @@ def picture_set(s, rng):
     b.se(s.chroma_offsets[0])
     b.u(1, 1)
     b.u(1, s.constrained_intra)
-    b.u(1, 0)
+    b.u(1, s.redundant > 0)
     if s.high:
         b.u(1, s.transform8)
         matrix = s.scaling and rng.random() < 0.7
@@ -165,6 +168,8 @@ class StreamWriter:
         frame = Frame(0 if idr else self.frame_num)
         if idr:
             self.refs.frames = []
+        if s.redundant:
+            self.out += codes.nal_unit(0, 9, b"\xf0")
         structures = (TOP, BOTTOM) if s.fields else (FRAME,)
         for structure in structures:
             field_idr = idr and structure != BOTTOM
@@ -174,8 +179,13 @@ class StreamWriter:
             self.write_structure(frame, structure, field_idr, poc, reference, marking)
             if reference:
                 self.mark(frame, structure, field_idr, marking)
-        if reference:
-            self.frame_num = (frame.number + 1) % (1 << s.log2_frame_num)
+        if not reference:
+            return
+        self.frame_num = (frame.number + 1) % (1 << s.log2_frame_num)
+        if s.gaps and rng.random() < 0.4 and self.refs.short():
+            for _ in range(rng.randrange(min(3, s.refs))):
+                self.refs.leave_out(self.frame_num)
+                self.frame_num = (self.frame_num + 1) % (1 << s.log2_frame_num)
 
     # --- marking
 
@@ -183,11 +193,12 @@ class StreamWriter:
         """Operations that leave room for the picture, or None for the sliding window."""
         s, rng = self.s, self.rng
         if idr:
-            return {"long": s.marking and rng.random() < 0.3}
-        if not s.marking or rng.random() < 0.4:
-            return None
+            # ffmpeg 5 loses a first field that begins as a long-term reference.
+            return {"long": s.marking and not s.fields and rng.random() < 0.3}
         if structure == BOTTOM and frame.long is not None:
             return [(6, frame.long)]
+        if not s.marking or (rng.random() < 0.4 and self.refs.short()):
+            return None
         operations = []
         others = lambda: [f for f in self.refs.frames if f.marks and f is not frame]
         drop = lambda f: operations.append((2 if f.long is not None else 1, f))
@@ -272,9 +283,12 @@ class StreamWriter:
         total = rows * s.width
         starts = [0] + sorted(rng.sample(range(1, total), s.slices - 1))
         picture = {}
+        kinds = set()
         frame.seen[structure] = []
         for index, (start, end) in enumerate(zip(starts, starts[1:] + [total])):
             slice_ = self.make_slice(frame, structure, idr, poc, index)
+            slice_.behind_b = "B" in kinds
+            kinds.add(slice_.type)
             b = codes.Bits()
             self.write_header(b, slice_, start, frame, structure, idr, poc, reference, marking)
             cabac = None
@@ -286,6 +300,13 @@ class StreamWriter:
             for at in range(start, end):
                 writer.write(writer.make(at % s.width, at // s.width), at == end - 1)
             self.out += codes.nal_unit(2 if reference else 0, 5 if idr else 1, b.payload())
+            if s.redundant == 2:
+                b = codes.Bits()
+                state = rng.getstate()
+                self.write_header(b, slice_, start, frame, structure, idr, poc, reference, marking, copy=1)
+                rng.setstate(state)
+                b.put("0110" * 10)
+                self.out += codes.nal_unit(2 if reference else 0, 5 if idr else 1, b.payload())
 
     def make_slice(self, frame, structure, idr, poc, index):
         s, rng = self.s, self.rng
@@ -297,18 +318,20 @@ class StreamWriter:
         slice_.active = [0, 0]
         slice_.lists = []
         slice_.spatial = 1
+        lists = {kind: self.refs.lists(kind, structure, frame.number, poc, frame) for kind in "PB"}
         kinds = ["I"]
-        p_lists = self.refs.lists("P", structure, frame.number, poc)
-        if p_lists[0]:
+        if any(f.exists for f, _ in lists["P"][0]):
             kinds += ["P"] * 4 + ["B"] * 6 * s.b
         slice_.type = "I" if idr else rng.choice(kinds)
         if slice_.type == "I":
             return slice_
-        lists = p_lists if slice_.type == "P" else self.refs.lists("B", structure, frame.number, poc, frame)
         slice_.changes = []
-        for which, entries in enumerate(lists):
+        for which, entries in enumerate(lists[slice_.type]):
             count = rng.randint(1, len(entries))
-            changes = [rng.choice(entries) for _ in range(rng.randint(1, count))] if rng.random() < 0.3 else []
+            real = [e for e in entries if e[0].exists]
+            changes = [rng.choice(real) for _ in range(rng.randint(1, count))] if rng.random() < 0.3 else []
+            if not changes and not entries[0][0].exists:
+                changes = [rng.choice(real)]
             for place, entry in enumerate(changes):
                 rest = [e for e in entries[place:] if e != entry]
                 entries = entries[:place] + [entry] + rest
@@ -319,6 +342,9 @@ class StreamWriter:
             # Temporal prediction needs the pictures that the co-located one refers to. ffmpeg 5 remembers the lists of
             # one slice only.
             col, parity = slice_.lists[1][0]
+            if col is frame:
+                # ffmpeg 5 doesn't find the motion of a first field when the second one's is derived from it.
+                return self.make_slice(frame, structure, idr, poc, index)
             lists = col.seen[parity]
             known = len(lists) == 1 and {entry for part in lists[0] for entry in part} <= set(slice_.lists[0])
             slice_.spatial = int(not known or rng.random() < 0.4)
@@ -326,7 +352,7 @@ class StreamWriter:
             frame.seen[structure].append(slice_.lists)
         return slice_
 
-    def write_header(self, b, slice_, start, frame, structure, idr, poc, reference, marking):
+    def write_header(self, b, slice_, start, frame, structure, idr, poc, reference, marking, copy=0):
         s, rng = self.s, self.rng
         b.ue(start)
         b.ue({"P": 0, "B": 1, "I": 2}[slice_.type])
@@ -341,6 +367,8 @@ class StreamWriter:
             b.u(s.log2_poc, poc % (1 << s.log2_poc))
         elif s.poc_type == 1:
             b.se(poc - self.expected_order(frame, structure, idr, reference))
+        if s.redundant:
+            b.ue(copy)
         if slice_.type == "B":
             b.u(1, slice_.spatial)
         if slice_.type != "I":
@@ -352,8 +380,10 @@ class StreamWriter:
         if s.cabac and slice_.type != "I":
             b.ue(slice_.cabac_init)
         b.se(slice_.qp - 26)
-        # Filtering within slices only: ffmpeg 5 takes a wrong corner sample for chroma then, in fields.
-        deblocking = rng.choice((0, 0, 1, 0 if s.fields else 2))
+        # What ffmpeg 5 gets wrong: the corner sample of chroma in fields that are filtered within slices only, and the
+        # border between a P slice and an earlier B slice, where it compares list 0 alone.
+        modes = [1] + [2] * (not s.fields) + [0, 0, 0] * (not (slice_.type == "P" and slice_.behind_b))
+        deblocking = rng.choice(modes)
         b.ue(deblocking)
         if deblocking != 1:
             b.se(rng.randint(-6, 6))

@@ -10,6 +10,7 @@ class Frame:
         self.marks = 0  # fields that are references
         self.poc = {}  # by field
         self.seen = {}  # by field (FRAME: the frame): what its slices refer to
+        self.exists = True  # False: stands for a frame left out
 
 
 def order_count(frame):
@@ -71,6 +72,14 @@ class References:
         if structure != FRAME:
             number = 2 * number + (parity == structure)
         return number, frame.long is not None
+
+    def leave_out(self, number):
+        """A frame_num that no picture has."""
+        self.slide()
+        frame = Frame(number)
+        frame.exists = False
+        frame.poc[FRAME] = -1
+        self.add(frame, FRAME)
 
     def slide(self, current=None):
         """The oldest short-term frame goes when there is no room for another."""

@@ -1,0 +1,45 @@
+#include "FileOperator/CVekPSDemux.h"
+
+CVekPSDemux::CVekPSDemux(const zelvo::InputFile& file, Header& header, uint64_t first_time)
+    : IFileDemux(file, header), frames_(file, ProgramFrames::kPackets, ClockFrom(first_time)) {}
+
+void CVekPSDemux::MoveTo(uint64_t position) {
+  frames_.MoveTo(position);
+  run_ = 0;
+}
+
+// Recorders number the packs of B pictures like the picture that these follow.
+uint32_t CVekPSDemux::FrameNumber(const ProgramFrames::Frame& frame) {
+  constexpr uint32_t kNone = 0xFFFFFFFF;
+  if (!frame.IsVideo()) {
+    run_ = 0;
+    return kNone;
+  }
+  if (!frames_.IsMakers()) return frame.number;
+  if (frame.type != ProgramFrames::kB) {
+    run_ = frame.type == ProgramFrames::kP && frame.b_count ? 1 : 0;
+    return frame.number;
+  }
+  if (run_ == 0) return kNone;
+  run_ = run_ == frame.b_count ? 0 : run_ + 1;
+  return frame.number + 1;
+}
+
+bool CVekPSDemux::Next(PACKET_INFO_EX* packet) {
+  ProgramFrames::Frame frame;
+  do {
+    if (!frames_.Next(&frame)) return false;
+    *packet = {};
+  } while (!Load(frame.position, frame.end, packet));
+
+  constexpr uint32_t kTypes[] = {kPacketB, kPacketP, kPacketP, kPacketI, kPacketAudio, kPacketOther};
+  packet->type = kTypes[frame.type];
+  packet->frame_number = FrameNumber(frame);
+  packet->frame_rate = frame.type == ProgramFrames::kPrivate ? -1.0f : 25.0f;
+  constexpr uint32_t kTicksPerSecond = 1000 * kTicksPerMs;
+  if (frame.IsVideo() && frame.interval) packet->frame_rate = static_cast<float>(kTicksPerSecond / frame.interval);
+  packet->width = static_cast<uint16_t>(frame.shown_width);
+  packet->height = static_cast<uint16_t>(frame.shown_height);
+  SetTime(frame.time / kTicksPerMs, frame.device_time, packet);
+  return true;
+}

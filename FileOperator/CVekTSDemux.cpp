@@ -1,0 +1,120 @@
+#include "FileOperator/CVekTSDemux.h"
+
+#include <algorithm>
+
+#include "demux/payload/VideoCodecInfo.h"
+
+namespace {
+
+using Packet = MpegPackets::Packet;
+
+constexpr size_t kLargestFrame = 2048000;
+constexpr uint8_t kUnitStart = 0x40;
+
+bool IsAssociation(const Packet& packet) {
+  return (packet.data[1] & 0x1F) == 0 && packet.data[2] == 0;
+}
+
+bool IsSound(uint32_t stream_type) {
+  constexpr uint32_t kTypes[] = {0x03, 0x04, 0x90, 0x91, 0x92, 0x96, 0x99, 0x9C};
+  return std::ranges::find(kTypes, stream_type) != std::end(kTypes);
+}
+
+}  // namespace
+
+CVekTSDemux::CVekTSDemux(const zelvo::InputFile& file, Header& header, uint64_t first_time)
+    : IFileDemux(file, header), packets_(file, kMpeg2TransportStream), clock_(ClockFrom(first_time)) {
+  LearnTables();
+  packets_.MoveTo(0);
+}
+
+void CVekTSDemux::LearnTables() {
+  constexpr size_t kMost = 6000;
+  constexpr uint8_t kHasPayload = 0x10;
+  for (Packet packet; tables_.size() < kMost && packets_.Next(&packet) && !packet.payload;) {
+    if ((tables_.empty() && !IsAssociation(packet)) || !(packet.data[3] & kHasPayload)) continue;
+    tables_.insert(tables_.end(), packet.data.begin(), packet.data.end());
+  }
+}
+
+void CVekTSDemux::MoveTo(uint64_t position) {
+  packets_.MoveTo(position);
+  clock_.Jump();
+  frame_ = {};
+  tables_copied_ = false;
+}
+
+bool CVekTSDemux::Next(PACKET_INFO_EX* packet) {
+  for (Packet part; packets_.Next(&part);) {
+    end_ = part.End();
+    if (!part.payload) {
+      if (IsAssociation(part)) frame_.position = std::min(frame_.position, part.position);
+      continue;
+    }
+    const _MPEG2_DEMUX_OUTPUT_& payload = *part.payload;
+    const uint32_t codec = CodecOfStreamType(payload.stream_type);
+    const bool has_begun = frame_.codec != kCodecNone;
+    const bool is_followed = IsTransportVideo(codec) || IsSound(payload.stream_type);
+    const bool begins = part.data[1] & kUnitStart && is_followed && !(has_begun && payload.pts == frame_.pts);
+    if (payload.maker) device_time_ = payload.maker->program->maker.device.time;
+    Frame ended;
+    if (begins) {
+      const uint64_t position = has_begun ? part.position : std::min(frame_.position, part.position);
+      ended = std::exchange(frame_, {.position = position, .codec = codec, .pts = payload.pts});
+    }
+    if (codec == frame_.codec && IsTransportVideo(codec)) {
+      const size_t room = kLargestFrame - frame_.video.size();
+      frame_.video.insert(frame_.video.end(), payload.data, payload.data + std::min<size_t>(payload.length, room));
+    }
+    if (ended.codec != kCodecNone && Finish(ended, part.position, packet)) return true;
+  }
+  const Frame last = std::exchange(frame_, {});
+  return last.codec != kCodecNone && Finish(last, end_, packet);
+}
+
+bool CVekTSDemux::Finish(const Frame& frame, uint64_t end, PACKET_INFO_EX* packet) {
+  constexpr uint32_t kNone = 0xFFFFFFFF;
+  const bool is_video = IsTransportVideo(frame.codec);
+  if (is_video && !LookAt(frame)) return false;
+  *packet = {};
+  if (!Load(frame.position, end, packet)) return false;
+  packet->type = is_video ? type_ : uint32_t{kPacketAudio};
+  packet->frame_number = is_video ? counted_ : kNone;
+  packet->frame_rate = !is_video ? 25.0f : is_known_ ? static_cast<float>(frame_rate_) : -1.0f;
+  packet->width = static_cast<uint16_t>(is_known_ ? width_ : kNone);
+  packet->height = static_cast<uint16_t>(is_known_ ? height_ : kNone);
+  SetTime(clock_.Take(frame.pts) / kTicksPerMs, device_time_, packet);
+  if (!is_known_) {
+    packet->year = packet->month = packet->day = packet->hour = packet->minute = packet->second = kNone;
+  }
+  return true;
+}
+
+bool CVekTSDemux::LookAt(const Frame& frame) {
+  ++counted_;
+  VIDEO_CODEC_INFO info = {};
+  if (_RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(frame.codec, frame.video.data(),
+                                                    static_cast<uint32_t>(frame.video.size()), &info) != 0) {
+    return false;
+  }
+  if (info.frame_type == kFrameP) type_ = kPacketP;
+  if (info.frame_type == kFrameB) type_ = kPacketB;
+  if (info.frame_type == kFrameI) type_ = kPacketI;
+  is_known_ |= info.frame_type == kFrameI;
+  if (info.width && info.height) {
+    width_ = info.width;
+    height_ = info.height;
+  }
+  if (info.frame_rate > 0.00001f) frame_rate_ = static_cast<uint32_t>(info.frame_rate);
+  return true;
+}
+
+bool CVekTSDemux::GetPiece(PACKET_INFO_EX* piece) {
+  if (!IFileDemux::GetPiece(piece)) return false;
+  const bool has_tables = (bytes_[1] & 0x1F) == 0 && bytes_[2] == 0;
+  if (std::exchange(tables_copied_, true) || has_tables) return true;
+  bytes_.insert(bytes_.begin(), tables_.begin(), tables_.end());
+  piece->data = bytes_.data();
+  piece->length = static_cast<uint32_t>(bytes_.size());
+  return true;
+}

@@ -1,3 +1,0 @@
-#pragma once
-
-#include "ZR_CrossPlatformLib/GrowingBuffer.h"

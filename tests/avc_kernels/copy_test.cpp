@@ -1,0 +1,9 @@
+#include "tests/avc_kernels/copy_cases.h"
+
+#include <gtest/gtest.h>
+
+using namespace kernel_check;
+
+TEST(Copying, EveryFormEqualsThePortableOne) {
+  EXPECT_EQ(difference(copy_cases()), "");
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "tests/file_operator/Analysis.h"
+#include "tests/writers/ElementaryStream.h"
+#include "tests/writers/MpegSystems.h"
+#include "tests/writers/OwnFormat.h"
+
+// 24 pictures with a key frame every eight, as recorders write them.
+
+using writers::ByteString;
+const std::string kData = TEST_DATA_DIR "/";
+
+struct Start {
+  uint32_t number;
+  uint64_t time;  // 1/64 s in the own format, else 1/90,000 s
+};
+// The part of a recording that carries one picture. index: since the start.
+using WritePicture = ByteString (*)(const writers::ElementaryFrame& picture, uint32_t index, Start start);
+
+inline ByteString OwnPicture(const writers::ElementaryFrame& picture, uint32_t index, Start start) {
+  const bool key = picture.type == 'I';
+  return writers::WriteOwnGroup({.number = start.number + index,
+                                 .time = uint32_t(start.time) + index * 64 / 25,
+                                 .type = key ? 0x1001u : 0x1003u,
+                                 .blocks = {{uint16_t(key ? 0x1003 : 0x1004), picture.data}}});
+}
+
+// The same with other data behind the picture.
+inline ByteString OwnPictureAndData(const writers::ElementaryFrame& picture, uint32_t index, Start start) {
+  const bool key = picture.type == 'I';
+  return writers::WriteOwnGroup(
+      {.number = start.number + index,
+       .time = uint32_t(start.time) + index * 64 / 25,
+       .type = key ? 0x1001u : 0x1003u,
+       .blocks = {{uint16_t(key ? 0x1003 : 0x1004), picture.data}, {0x2001, ByteString().Fill(0x77, 100)}}});
+}
+
+inline ByteString Pack(const writers::ElementaryFrame& picture, uint32_t index, Start start, const ByteString& map) {
+  const uint64_t pts = start.time + index * 3600;
+  ByteString out = writers::WritePack(pts, start.number + index);
+  if (picture.type == 'I') out.Add(map);
+  return out.Add(writers::WritePes(0xE0, picture.data, {.pts = pts, .frame_end = true}));
+}
+inline ByteString RecorderPicture(const writers::ElementaryFrame& picture, uint32_t index, Start start) {
+  const writers::MakerInfo info;
+  return Pack(
+      picture, index, start,
+      writers::WriteProgramMap(writers::DeviceDescriptors(info), {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}}));
+}
+inline ByteString OtherPicture(const writers::ElementaryFrame& picture, uint32_t index, Start start) {
+  return Pack(picture, index, start, writers::WriteProgramMap({}, {{0x1B, 0xE0, 0, {}}}));
+}
+
+inline ByteString OwnHeader() {
+  return writers::WriteMediaHeader({.system_format = 1, .video_codec = 0x100, .audio_codec = 0x7111});
+}
+
+// The pictures from first on, before last.
+inline ByteString Record(WritePicture write, Start start, uint32_t first = 0, uint32_t last = 24) {
+  const auto pictures = writers::ReadElementaryStream(kData + "demux/h264.264");
+  ByteString out;
+  for (uint32_t i = first; i < last; ++i) out.Add(write(pictures[i], i, start));
+  return out;
+}

@@ -1,0 +1,287 @@
+// Packets, clips and merged files.
+#include <atomic>
+#include <filesystem>
+
+#include "tests/file_operator/Recordings.h"
+
+namespace {
+
+struct Format {
+  const char* name;
+  WritePicture write;
+  ByteString header;
+  WritePicture copy;  // what copies keep of a picture's part of the file
+  Start start;
+  uint64_t last_time;  // of a merged file of 24 pictures, the one behind them
+  uint64_t key_time;   // of the second key frame since the first
+};
+
+std::vector<Format> Formats() {
+  return {{"own format", OwnPictureAndData, OwnHeader(), OwnPicture, {500, 6400}, 60, 20},
+          {"program stream", RecorderPicture, {}, RecorderPicture, {100, 900000}, 86400, 28800},
+          {"other program stream", OtherPicture, {}, OtherPicture, {100, 900000}, 86400, 28800}};
+}
+
+ByteString WithoutHeader(const char* path) {
+  const ByteString bytes = writers::ReadFile(path);
+  EXPECT_GE(bytes.size(), 40u);
+  EXPECT_EQ(std::string(bytes.begin(), bytes.begin() + 4), "IMRZ");
+  return bytes.size() < 40 ? ByteString() : ByteString(bytes.begin() + 40, bytes.end());
+}
+
+// A handle, and the merge callback that tells when it is done.
+class Operator {
+ public:
+  Operator() {
+    FILEOP_Create(&handle_);
+    FILEOP_RegisterCallBack(handle_, 2, Note, this);
+  }
+  ~Operator() { FILEOP_Release(handle_); }
+  Operator(const Operator&) = delete;
+  Operator& operator=(const Operator&) = delete;
+  operator void*() const { return handle_; }
+
+  // Whether the merge told that it is done. One that fails has no progress any more.
+  bool Merge(const char* output) {
+    done_ = false;
+    EXPECT_EQ(FILEOP_MergeFiles(handle_, output), 0u);
+    while (!done_ && FILEOP_GetProgress(handle_, 2, nullptr) == 0) usleep(100);
+    return done_;
+  }
+
+ private:
+  static void Note(void* handle, const char* text, void* user) {
+    auto& self = *static_cast<Operator*>(user);
+    EXPECT_EQ(handle, self.handle_);
+    EXPECT_STREQ(text, "Merge Files Done!!");
+    self.done_ = true;
+  }
+  void* handle_ = nullptr;
+  std::atomic<bool> done_ = false;
+};
+
+TEST(Packets, AreWhatTheFileHolds) {
+  struct Expected {
+    uint32_t type, number, time;
+    size_t length;
+  };
+  const auto pictures = writers::ReadElementaryStream(kData + "demux/h264.264");
+  const ByteString sound = ByteString().Fill(0xD5, 320), data = ByteString().Fill(0x77, 50);
+  // Three pictures in a group, of which the first is shown last; then sound, and other data.
+  ByteString bytes = OwnHeader();
+  bytes.Add(writers::WriteOwnGroup({.number = 6, .time = 64, .type = 0x1003, .blocks = {{0x1004, pictures[1].data}}}));
+  bytes.Add(writers::WriteOwnGroup({.number = 7, .time = 128, .type = 0x1001, .blocks = {{0x1003, pictures[0].data}}}));
+  bytes.Add(writers::WriteOwnGroup(
+      {.number = 8, .time = 192, .type = 0x1005, .blocks = {{0x1004, data}, {0x1005, data}, {0x1005, data}}}));
+  bytes.Add(
+      writers::WriteOwnGroup({.number = 8, .time = 192, .type = 0x1003, .blocks = {{0x1001, sound}, {0x1001, sound}}}));
+  bytes.Add(writers::WriteOwnGroup({.number = 9, .time = 192, .type = 0x1003, .blocks = {{0x2001, data}}}));
+  const TemporaryFile file(bytes);
+  Analysis analysis(file.Path());
+  ASSERT_EQ(analysis.Result(), 0u);
+  PACKET_INFO_EX packet{};
+  ASSERT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0u);
+  EXPECT_EQ(packet.type, 0u);
+  EXPECT_EQ(packet.length, 40u);
+  for (const Expected& is :
+       {Expected{0x1000, 7, 2000, pictures[0].data.size() + 68}, Expected{0x1002, 8, 3080, 118},
+        Expected{0x1001, 9, 3000, 70}, Expected{0x1001, 10, 3040, 70}, Expected{0x2000, 8, 3000, 388},
+        Expected{0x2000, 9, 3040, 340}, Expected{0x3000, 9, 3000, 118}}) {
+    ASSERT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0u);
+    EXPECT_EQ(packet.type, is.type);
+    EXPECT_EQ(packet.frame_number, is.number);
+    EXPECT_EQ(packet.time_stamp, is.time);
+    EXPECT_EQ(packet.length, is.length);
+  }
+  EXPECT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0x80000000u);
+}
+
+TEST(Packets, GoOnWhereAKeyFrameWasFound) {
+  for (const Format& format : Formats()) {
+    SCOPED_TRACE(format.name);
+    ByteString bytes = format.header;
+    const TemporaryFile file(bytes.Add(Record(format.write, format.start)));
+    Analysis analysis(file.Path());
+    analysis.Index();
+    PACKET_INFO_EX packet{};
+    for (int i = 0; i < 12; ++i) ASSERT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0u);
+    FILEANA_KEYFRAME_NODE key{};
+    ASSERT_EQ(FILEOP_GetFilePosBy(analysis.Handle(), 1, nullptr, 0, 0, 0, 650, &key), 0u);
+    ASSERT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0u);
+    EXPECT_EQ(packet.type, 0x1000u);
+    EXPECT_TRUE(std::equal(packet.data, packet.data + packet.length, bytes.begin() + long(key.file_position)));
+    EXPECT_NEAR(packet.time_stamp - analysis.Info().video[0]->start_time, 640, 16);
+    EXPECT_EQ(packet.width, 176);
+    EXPECT_EQ(packet.frame_rate, 25);
+    int left = 0;
+    for (; FILEOP_GetPacket(analysis.Handle(), &packet) == 0; ++left) {
+    }
+    EXPECT_EQ(left, format.header.empty() ? 7 : 15);  // there, other data follow each picture
+  }
+}
+
+TEST(Clips, HoldTheirTime) {
+  struct Case {
+    CLIP_INFO clip;
+    uint32_t first;
+    uint32_t last;  // picture behind the end
+  };
+  for (const Format& format : Formats()) {
+    ByteString bytes = format.header;
+    const TemporaryFile source(bytes.Add(Record(format.write, format.start)));
+    for (const Case& c : {Case{{400, 805}, 8, 21}, Case{{0, 0}, 0, 1}, Case{{9999, 99999}, 16, 24}}) {
+      SCOPED_TRACE(testing::Message() << format.name << " from " << c.clip.start);
+      const TemporaryFile output((ByteString()));
+      EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &c.clip, output.Path()), 0u);
+      EXPECT_TRUE(WithoutHeader(output.Path()) == Record(format.copy, format.start, c.first, c.last));
+      Analysis again(output.Path());
+      ASSERT_EQ(again.Result(), 0u);
+      EXPECT_EQ(again.Index().size(), (c.last + 7) / 8 - c.first / 8);
+    }
+  }
+}
+
+// Every part of a transport stream begins with its tables.
+TEST(Clips, OfTransportStreamsPlay) {
+  const std::string source = kData + "demux/h264.ts";
+  const ByteString bytes = writers::ReadFile(source);
+  Analysis whole(source);
+  const std::vector<Key> keys = whole.Index();
+  ASSERT_EQ(keys.size(), 2u);
+  const auto second = bytes.begin() + long(keys[1].position);
+  ByteString tables(bytes.begin() + 188, bytes.begin() + 3 * 188);
+  const TemporaryFile output((ByteString()));
+  const CLIP_INFO first_half{0, keys[1].time - 1}, second_half{keys[1].time, 9999};
+  EXPECT_EQ(FILEOP_GetClip(Operator(), source.c_str(), &first_half, output.Path()), 0u);
+  EXPECT_TRUE(WithoutHeader(output.Path()) == ByteString(bytes.begin() + 188, second));
+  EXPECT_EQ(FILEOP_GetClip(Operator(), source.c_str(), &second_half, output.Path()), 0u);
+  EXPECT_TRUE(WithoutHeader(output.Path()) == tables.Add({second, bytes.end()}));
+  Analysis again(output.Path());
+  ASSERT_EQ(again.Result(), 0u);
+  EXPECT_EQ(again.Index().size(), 1u);
+}
+
+TEST(Merging, GoesOnWithNumbersAndTimes) {
+  for (const Format& format : Formats()) {
+    SCOPED_TRACE(format.name);
+    ByteString bytes = format.header;
+    const TemporaryFile source(bytes.Add(Record(format.write, format.start)));
+    const TemporaryFile output((ByteString()));
+    Operator merger;
+    float progress = -1;
+    const CLIP_INFO clip{400, 9999};
+    EXPECT_EQ(FILEOP_GetProgress(merger, 2, &progress), 0x80000001u);
+    EXPECT_EQ(FILEOP_AddToFilePool(merger, source.Path(), nullptr), 0u);
+    EXPECT_EQ(FILEOP_AddToFilePool(merger, source.Path(), &clip), 0u);
+    EXPECT_TRUE(merger.Merge(output.Path()));
+    EXPECT_EQ(FILEOP_GetProgress(merger, 2, &progress), 0u);
+    EXPECT_EQ(progress, 100);
+    EXPECT_EQ(FILEOP_GetProgress(merger, 1, &progress), 0x80000001u);
+    const uint64_t second = format.last_time - format.key_time;
+    EXPECT_TRUE(WithoutHeader(output.Path()) == Record(format.copy, {0, 0}).Add(Record(format.copy, {16, second}, 8)));
+    Analysis again(output.Path());
+    EXPECT_EQ(again.Index().size(), 5u);
+    EXPECT_EQ(again.Revised(), 0);
+
+    // The next merge goes on, in a file that is as complete.
+    const Start third{40, 2 * format.last_time - format.key_time};
+    EXPECT_EQ(FILEOP_AddToFilePool(merger, source.Path(), nullptr), 0u);
+    EXPECT_TRUE(merger.Merge(output.Path()));
+    EXPECT_TRUE(WithoutHeader(output.Path()) == Record(format.copy, third));
+  }
+}
+
+TEST(Merging, KeepsSoundInStep) {
+  writers::OwnFormatWriter writer({.system_format = 1, .video_codec = 0x100, .audio_codec = 0x7111});
+  for (const auto& picture : writers::ReadElementaryStream(kData + "demux/h264.264")) {
+    writer.Video(picture.data, picture.type);
+    writer.Audio(ByteString().Fill(0xD5, 320));
+  }
+  const TemporaryFile source(writer.Bytes()), output((ByteString()));
+  Operator merger;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(FILEOP_AddToFilePool(merger, source.Path(), nullptr), 0u);
+  EXPECT_TRUE(merger.Merge(output.Path()));
+  Analysis merged(output.Path());
+  PACKET_INFO_EX packet{};
+  FILEOP_GetPacket(merged.Handle(), &packet);
+  uint32_t pictures = 0, sounds = 0, time = 0;
+  for (; FILEOP_GetPacket(merged.Handle(), &packet) == 0; (packet.type == 0x2000 ? sounds : pictures) += 1) {
+    if (packet.type == 0x2000) {
+      EXPECT_NEAR(packet.time_stamp, time + 40, 16);
+    } else {
+      EXPECT_NEAR(packet.time_stamp, pictures * 40, 40);
+      time = packet.time_stamp;
+    }
+  }
+  EXPECT_EQ(pictures, 48u);
+  EXPECT_EQ(sounds, 48u);
+}
+
+// Nothing that goes wrong may cost a recording, or pass for success.
+TEST(Clips, CostNoData) {
+  const ByteString recording = OwnHeader().Add(Record(OwnPicture, {500, 6400}));
+  const TemporaryFile source(recording), other(recording), noise(ByteString().Fill(0x5A, 5000));
+  const std::string link = std::string(source.Path()) + ".link", mp4 = kData + "iso/h264.mp4";
+  std::filesystem::create_symlink(source.Path(), link);
+  struct Case {
+    const char* source;
+    const char* output;
+    CLIP_INFO clip;
+    uint32_t result;
+  };
+  for (const Case& c :
+       {Case{source.Path(), source.Path(), {0, 999}, 0x80000002u},
+        Case{source.Path(), link.c_str(), {0, 999}, 0x80000002u},
+        Case{source.Path(), other.Path(), {2, 1}, 0x80000002u}, Case{source.Path(), nullptr, {0, 999}, 0x80000002u},
+        Case{source.Path(), "/dev/full", {0, 999}, 0x80000003u},
+        Case{source.Path(), "/no/such/folder/file", {0, 999}, 0x80000003u},
+        Case{noise.Path(), other.Path(), {0, 999}, 0x80000000u},
+        Case{mp4.c_str(), other.Path(), {0, 999}, 0x80000006u}}) {
+    SCOPED_TRACE(c.output ? c.output : "nowhere");
+    EXPECT_EQ(FILEOP_GetClip(Operator(), c.source, &c.clip, c.output), c.result);
+    EXPECT_TRUE(writers::ReadFile(source.Path()) == recording);
+    EXPECT_TRUE(writers::ReadFile(other.Path()) == recording);
+  }
+
+  Operator merger;
+  EXPECT_EQ(FILEOP_ClearFilePool(merger), 0x80000002u);
+  EXPECT_EQ(FILEOP_AddToFilePool(merger, source.Path(), nullptr), 0u);
+  EXPECT_EQ(FILEOP_AddToFilePool(merger, (kData + "demux/h264.ts").c_str(), nullptr), 0x80000006u);  // another kind
+  EXPECT_EQ(FILEOP_AddToFilePool(merger, noise.Path(), nullptr), 0x80000006u);
+  EXPECT_EQ(FILEOP_MergeFiles(merger, link.c_str()), 0x80000002u);
+  EXPECT_EQ(FILEOP_MergeFiles(merger, nullptr), 0x80000002u);
+  EXPECT_FALSE(merger.Merge("/dev/full"));
+  EXPECT_EQ(FILEOP_Stop(merger), 0u);  // holds for that merge only
+  std::filesystem::remove(link);
+
+  // A file that was damaged since it was added ends the merge; those behind it wait for the next one.
+  const TemporaryFile damaged(recording), output((ByteString()));
+  for (const TemporaryFile* file : {&source, &damaged, &other}) {
+    EXPECT_EQ(FILEOP_AddToFilePool(merger, file->Path(), nullptr), 0u);
+  }
+  std::filesystem::resize_file(damaged.Path(), 500);
+  EXPECT_FALSE(merger.Merge(output.Path()));
+  EXPECT_TRUE(merger.Merge(output.Path()));
+  for (int i = 0; i <= 100; ++i) {
+    EXPECT_EQ(FILEOP_AddToFilePool(merger, source.Path(), nullptr), i < 100 ? 0 : 0x80000005u);
+  }
+  EXPECT_EQ(FILEOP_ClearFilePool(merger), 0u);
+}
+
+// An application that hears that its files are merged may be done with everything.
+TEST(Merging, MayBeReleasedByItsOwnCallback) {
+  const TemporaryFile source(OwnHeader().Add(Record(OwnPicture, {500, 6400}))), output((ByteString()));
+  void* handle = nullptr;
+  FILEOP_Create(&handle);
+  std::atomic<bool> released = false;
+  auto release = [](void* its, const char*, void* user) {
+    FILEOP_Release(its);
+    *static_cast<std::atomic<bool>*>(user) = true;
+  };
+  FILEOP_RegisterCallBack(handle, 2, release, &released);
+  FILEOP_AddToFilePool(handle, source.Path(), nullptr);
+  EXPECT_EQ(FILEOP_MergeFiles(handle, output.Path()), 0u);
+  while (!released) usleep(100);
+}
+
+}  // namespace
