@@ -1,6 +1,7 @@
 #include "AudioRender/SoundDevices.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <mutex>
 
@@ -9,6 +10,7 @@ namespace {
 struct Devices {
   std::mutex mutex;
   uint32_t count = 0;
+  std::chrono::steady_clock::time_point next_try = {};
   _SOUNDCARDINFO_ device[CInitAl::kMost] = {};
   ALCcontext* context[CInitAl::kMost] = {};
 
@@ -20,7 +22,13 @@ Devices& Get() {
   return *devices;
 }
 
+// On a machine without sound every frame asks, and every attempt costs time and a complaint of the sound system.
+constexpr std::chrono::seconds kRetryInterval{5};
+
 void Devices::Open() {
+  const auto now = std::chrono::steady_clock::now();
+  if (now < next_try) return;
+  next_try = now + kRetryInterval;
   const char* name = alcGetString(nullptr, ALC_DEVICE_SPECIFIER);
   for (; name && *name && count < CInitAl::kMost; name += std::strlen(name) + 1) {
     ALCdevice* opened = alcOpenDevice(name);

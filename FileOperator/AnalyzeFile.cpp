@@ -16,10 +16,9 @@ uint16_t Among(const uint32_t (&values)[N], uint32_t value) {
   return std::ranges::find(values, value) == std::end(values) ? uint16_t{0} : static_cast<uint16_t>(value);
 }
 
-// The header of a file that has none. What inspection doesn't tell stays as it is in the file.
+// The header of a file that has none.
 void MakeFileHeader(const MULTIMEDIA_INFO& found, std::span<uint8_t, _VEK_MEDIAINFO_::kSize> bytes) {
-  _VEK_MEDIAINFO_ header;
-  ReadMediaHeader(bytes, &header);
+  _VEK_MEDIAINFO_ header = {};
   std::memcpy(header.magic, "IMRZ", sizeof(header.magic));
   header.system_format = found.system_format;
   header.video_codec = Among({kCodecPrivateH264, kCodecMpeg4, kCodecHevc, kCodecSvac, kCodecH264}, found.video_codec);
@@ -56,7 +55,6 @@ uint32_t GetSystemFormat(const char* path, IFileDemux::Header& its_header) {
   std::vector<uint8_t> work(kInspectionBuffer);
   MULTIMEDIA_INFO found = {};
   if (File_Inspect(path, &found, work.data(), kInspectionBuffer) != 0) return kFormatNone;
-  std::copy_n(data.begin(), its_header.size(), its_header.begin());
   MakeFileHeader(found, its_header);
   return found.system_format;
 }

@@ -1,16 +1,18 @@
 // Decodes an H.264 file and prints the pictures decoded in a second.
-//   bench_avc_speed FILE [threads] [-o OUT]   -o writes the pictures in decoding order
+//   bench_avc_speed FILE [threads] [-o OUT] [-f FEATURES]
+// -o writes the pictures in decoding order, -f keeps to the kernels for these features (a sum of AvcFeature values).
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
+#include "codecs/avc/avc_kernels.h"
 #include "tests/avc/avc_player.h"
 
 int main(int argc, char** argv) {
   using namespace avc_player;
   if (argc < 2) {
-    std::fprintf(stderr, "usage: %s FILE [threads] [-o OUT]\n", argv[0]);
+    std::fprintf(stderr, "usage: %s FILE [threads] [-o OUT] [-f FEATURES]\n", argv[0]);
     return 2;
   }
   Options options;
@@ -18,6 +20,8 @@ int main(int argc, char** argv) {
   for (int i = 2; i < argc; ++i) {
     if (!std::strcmp(argv[i], "-o") && i + 1 < argc)
       out = std::fopen(argv[++i], "wb");
+    else if (!std::strcmp(argv[i], "-f") && i + 1 < argc)
+      avc_use_features(static_cast<unsigned>(std::atoi(argv[++i])));
     else
       options.threads = static_cast<uint32_t>(std::atoi(argv[i]));
   }
