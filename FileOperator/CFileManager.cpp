@@ -42,9 +42,9 @@ uint32_t CFileManager::GetProgress(int type, float* percent) const {
   if (type == 2) {
     const auto progress = merge_->GetMergeProgress();
     *percent = progress.value_or(0);
-    return progress || source_ ? kFileOk : kFileNotReady;
+    return progress ? kFileOk : kFileNotReady;
   }
-  return source_ ? source_->GetFileIndexProgress(percent) : uint32_t{kFileNotReady};
+  return source_ && !merge_->IsRunning() ? source_->GetFileIndexProgress(percent) : uint32_t{kFileNotReady};
 }
 
 uint32_t CFileManager::GetFilePosBy(int type, const MEDIA_SYSTEM_TIME* time, uint32_t frame, uint32_t time_stamp,
@@ -104,12 +104,6 @@ uint32_t CFileManager::AddToFilePool(const char* path, const CLIP_INFO* clip) {
   FILEANA_KEYFRAME_NODE first = {}, last = {};
   if (const uint32_t result = FindClip(*clip, &first, &last)) return result;
   return merge_->AddToFilePool({path, clip->end, first.file_position}, info, last.file_position - first.file_position);
-}
-
-uint32_t CFileManager::MergeFiles(const char* output) {
-  const uint32_t result = merge_->MergeFiles(output);
-  if (merge_->IsRunning()) Close();
-  return result;
 }
 
 uint32_t CFileManager::Stop() {

@@ -21,7 +21,7 @@ class CFileManager {
   uint32_t GetClip(const char* path, const CLIP_INFO* clip, const char* output);
   uint32_t AddToFilePool(const char* path, const CLIP_INFO* clip);
   uint32_t ClearFilePool() { return merge_->ClearFilePool(); }
-  uint32_t MergeFiles(const char* output);
+  uint32_t MergeFiles(const char* output) { return merge_->MergeFiles(output); }
   uint32_t Stop();
 
  private:

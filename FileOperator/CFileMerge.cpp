@@ -70,7 +70,8 @@ uint32_t CFileMerge::MergeFiles(const char* output) {
   writer_ = std::make_unique<ClipWriter>();
   if (!writer_->Open(output)) return kFileError;
   state_ = State::kRunning;
-  if (thread_.Start([self = shared_from_this()] { self->SRC_VEK_FileMergeThread(); })) return kFileOk;
+  const auto self = shared_from_this();  // the callback may come before Start returns
+  if (thread_.Start([self] { self->SRC_VEK_FileMergeThread(); })) return kFileOk;
   state_ = State::kIdle;
   return kFileNoMemory;
 }

@@ -34,7 +34,8 @@ void IFileOpSource::StartFileIndexThread() {
     if (walk_ == Walk::kRunning) return;
     if (walk_ != Walk::kComplete) walk_ = Walk::kRunning;
   }
-  if (thread_.Start([self = shared_from_this()] { self->RunWalk(); })) return;
+  const auto self = shared_from_this();  // the callback may come before Start returns
+  if (thread_.Start([self] { self->RunWalk(); })) return;
   std::lock_guard lock(mutex_);
   if (walk_ == Walk::kRunning) walk_ = Walk::kIncomplete;
 }

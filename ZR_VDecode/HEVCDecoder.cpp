@@ -82,6 +82,7 @@ VdecOutput ROZAR265Udiruvu::WriteFrame(Submission& frame, int32_t, _ZR_VDEC_DECO
     }
   }
   Pack(frame, width, height, 1, info);
+  if (made_.bit_depth > 8) info->size_changed = 1;  // the caller's picture size is that of the wide samples
   return kVdecPicture;
 }
 

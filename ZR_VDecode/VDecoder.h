@@ -56,7 +56,7 @@ struct _ZR_VDEC_DECODE_PROC_INFO_STR_ {
 struct _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ {
   const uint8_t* watermark;  // payload, valid until the next call or the end of the callback
   uint32_t watermark_length;
-  uint32_t size_changed;  // the picture has the size that follows, not that of the init record
+  uint32_t size_changed;  // the picture takes width x height x 3/2 bytes, whatever picture_size was
   uint32_t width;
   uint32_t height;
 };

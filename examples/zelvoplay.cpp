@@ -146,15 +146,20 @@ class Pusher {
       chunk_.resize(std::fread(chunk_.data(), 1, chunk_.size(), file_));
     }
     if (chunk_.empty()) return ended_ = Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
-    if (!Zelvo_InputData(port, chunk_.data(), static_cast<unsigned>(chunk_.size()))) return false;
+    if (!Zelvo_InputData(port, chunk_.data(), static_cast<unsigned>(chunk_.size()))) {
+      refused_ = Zelvo_GetLastError(port) != ZELVO_BUFFER_FULL;
+      return false;
+    }
     chunk_.clear();
     return true;
   }
+  bool IsRefused() const { return refused_; }
 
  private:
   std::FILE* file_;
   std::vector<unsigned char> chunk_;
   bool ended_ = false;
+  bool refused_ = false;
 };
 
 std::FILE* OpenOutput(const std::string& path) {
@@ -220,6 +225,7 @@ int Play(const Options& options, Playback& playback, int port) {
 
   while (!playback.ended && !playback.write_failed) {
     bool pushed = options.stream && pusher.Push(port);
+    if (pusher.IsRefused()) return Fail("cannot play this as a stream", port);
     if (window && !window->Serve(port, playback)) break;
     if (!window && !pushed) std::this_thread::sleep_for(1ms);
   }

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "render/Context.h"
 #include "render/FisheyeLens.h"
@@ -90,10 +93,11 @@ void SetAxes(GLuint program, const std::string& name, const PtzView& view) {
   glUniform2f(glGetUniformLocation(program, (name + "_half").c_str()), view.HalfWidth(), view.HalfHeight());
 }
 
+// What is set for a port, which needn't be open: others outline its view.
 struct Port {
   bool open = false;
   int effect = kUncorrected;
-  std::unique_ptr<Target> target;
+  float aspect = 4.f / 3;  // width by height of its window
   GR_DrawCallback callback = nullptr;
   void* user = nullptr;
   float x = 0.5f;
@@ -104,21 +108,24 @@ struct Port {
   RangeWords range;
   bool marked = false;
   std::array<uint8_t, 4> color = {};
-
-  float Aspect() const {
-    const Size size = target ? target->GetSize() : Size{};
-    return size.width && size.height ? static_cast<float>(size.width) / static_cast<float>(size.height) : 4.f / 3;
-  }
 };
 
-// A callback that draws may change settings, on its own thread; a view can't be drawn within another.
+struct Settings {
+  std::array<Port, kPorts> ports;
+  std::array<float, 4> circle = {0.5f, 0.5f, 0.5f, 0.5f};  // centre, half the size
+  uint32_t show_mode = 2;
+  uint32_t current = 0;
+};
+
+// Settings have a lock of their own, so that whoever changes one never waits for a view that is being drawn: its
+// callback may be waiting for him. Of the callback's own calls only those that draw are refused.
 class Fisheye {
  public:
   explicit Fisheye(const Screen& screen) : screen_(screen), context_(screen) {}
   ~Fisheye() {
     if (!Works()) return;
     if (context_.MakeCurrent()) {
-      for (Port& port : ports_) port.target.reset();
+      for (auto& target : targets_) target.reset();
       texture_.Release();
       glDeleteProgram(picture_program_);
       glDeleteProgram(outline_program_);
@@ -127,105 +134,131 @@ class Fisheye {
   }
   bool Works() const { return context_.Works(); }
 
-  bool Take(const uint8_t* picture, Size size) {
-    std::lock_guard lock(mutex_);
-    if (drawing_ || !context_.MakeCurrent()) return false;
-    texture_.Upload(picture, size);
-    const bool taken = glGetError() == GL_NO_ERROR;
-    context_.LetGo();
-    return taken;
+  // use reads or changes them and answers whether it could.
+  template <typename Use>
+  bool With(Use use) {
+    std::lock_guard lock(settings_mutex_);
+    return use(settings_);
   }
 
-  bool Open(uint32_t number, int effect) {
-    std::lock_guard lock(mutex_);
-    ports_[number].open = true;
-    ports_[number].effect = effect;
-    return true;
+  bool Take(const uint8_t* picture, Size size) {
+    return Draw([&] {
+      if (!context_.MakeCurrent()) return false;
+      texture_.Upload(picture, size);
+      return glGetError() == GL_NO_ERROR;
+    });
   }
 
   bool Close(uint32_t number) {
-    std::lock_guard lock(mutex_);
-    if (drawing_) return false;
-    const bool known = ports_[number].open || ports_[number].range.first || ports_[number].marked;
-    if (ports_[number].target && context_.MakeCurrent()) ports_[number].target.reset();
-    context_.LetGo();
-    ports_[number] = {};
-    if (current_ == number) current_ = 0;
+    const bool known = With([=](Settings& settings) {
+      Port& port = settings.ports[number];
+      const bool was_known = port.open || port.range.first || port.marked;
+      port = {};
+      if (settings.current == number) settings.current = 0;
+      return was_known;
+    });
+    Post([this, number] { targets_[number].reset(); });
     return known;
   }
 
-  // change answers whether it could.
-  template <typename Change>
-  bool Set(uint32_t number, Change change) {
-    std::lock_guard lock(mutex_);
-    return change(ports_[number]);
-  }
-
-  void SetCircle(float left, float right, float top, float bottom) {
-    std::lock_guard lock(mutex_);
-    circle_ = {(left + right) / 2, (top + bottom) / 2, (right - left) / 2, (bottom - top) / 2};
-  }
-  void SetShowMode(uint32_t mode) {
-    std::lock_guard lock(mutex_);
-    show_mode_ = mode;
-  }
-  void SetCurrent(uint32_t number) {
-    std::lock_guard lock(mutex_);
-    current_ = number;
+  void Fill(uint32_t number, const std::array<uint32_t, 4>& color) {
+    Post([this, number, color] {
+      Target* const target = targets_[number].get();
+      if (!target || !target->Begin(context_.Get(), texture_.GetSize())) return;
+      const auto share = [&](size_t part) { return static_cast<float>(color[part]) / 255; };
+      glClearColor(share(0), share(1), share(2), share(3));
+      glClear(GL_COLOR_BUFFER_BIT);
+      target->Present(0);
+    });
   }
 
   uint32_t Find(float x, float y) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(settings_mutex_);
     const Direction direction = LensDirection(x, y);
     for (uint32_t number = 1; number < kPorts; ++number) {
-      const auto view = UnpackView(ports_[number].range);
+      const auto view = UnpackView(settings_.ports[number].range);
       if (view && view->Contains(direction)) return number;
     }
     return 0;
   }
 
   bool Display(uint32_t number, xcb_window_t window) {
-    std::lock_guard lock(mutex_);
-    Port& port = ports_[number];
-    if (drawing_ || !port.open || !texture_.GetSize().width || !Begin(port, window)) return false;
-    drawing_ = true;
-    DrawPicture(port);
-    if (!IsPtz(port.effect) && show_mode_ != 0) DrawOutlines(port);
-    const Size size = port.target->GetSize();
-    if (port.callback) port.callback(port.user, number, 0, nullptr, size.width, size.height);
-    drawing_ = false;
-    return Present(port);
-  }
-
-  bool Fill(uint32_t number, const uint32_t color[4]) {
-    std::lock_guard lock(mutex_);
-    Port& port = ports_[number];
-    if (drawing_ || !port.target || !Begin(port, port.target->Window())) return false;
-    auto share = [=](int part) { return static_cast<float>(color[part]) / 255; };
-    glClearColor(share(0), share(1), share(2), share(3));
-    glClear(GL_COLOR_BUFFER_BIT);
-    return Present(port);
+    return Draw([&] { return DrawView(number, window); });
   }
 
  private:
-  bool Begin(Port& port, xcb_window_t window) {
-    if (!screen_.HasWindows()) window = 0;
-    if (!port.target || port.target->Window() != window) {
-      if (port.target && context_.MakeCurrent()) port.target.reset();
-      port.target = std::make_unique<Target>(screen_, window);
+  // Runs what needs the context, and then what others have posted meanwhile. False within a callback.
+  template <typename Work>
+  bool Draw(Work work) {
+    bool done = false;
+    {
+      std::lock_guard lock(drawing_mutex_);
+      if (drawing_) return false;
+      DoPosted();
+      done = work();
+      context_.LetGo();
     }
-    const bool begun = port.target->Begin(context_.Get(), texture_.GetSize());
-    if (!begun) context_.LetGo();
-    return begun;
+    DoPostedUnlessDrawing();
+    return done;
   }
 
-  bool Present(const Port& port) {
-    const bool shown = port.target->Present(0);
-    context_.LetGo();
-    return shown;
+  // Work that nobody waits for: it is done now or, while a view is drawn, by that thread.
+  void Post(std::function<void()> work) {
+    {
+      std::lock_guard lock(settings_mutex_);
+      posted_.push_back(std::move(work));
+    }
+    DoPostedUnlessDrawing();
+  }
+  void DoPostedUnlessDrawing() {
+    while (With([this](const Settings&) { return !posted_.empty(); })) {
+      const std::unique_lock lock(drawing_mutex_, std::try_to_lock);
+      if (!lock || drawing_) return;
+      DoPosted();
+      context_.LetGo();
+    }
+  }
+  void DoPosted() {
+    std::vector<std::function<void()>> posted;
+    {
+      std::lock_guard lock(settings_mutex_);
+      posted.swap(posted_);
+    }
+    for (const auto& work : posted) {
+      if (context_.MakeCurrent()) work();
+    }
   }
 
-  void SetLook(GLuint program, const Port& port) {
+  bool DrawView(uint32_t number, xcb_window_t window) {
+    if (!screen_.HasWindows()) window = 0;
+    const Size picture = texture_.GetSize();
+    if (!picture.width || !With([=](const Settings& now) { return now.ports[number].open; })) return false;
+    std::unique_ptr<Target>& target = targets_[number];
+    if (!target || target->Window() != window) {
+      if (target && context_.MakeCurrent()) target.reset();
+      target = std::make_unique<Target>(screen_, window);
+    }
+    if (!target->Begin(context_.Get(), picture)) return false;
+    const Size size = target->GetSize();
+    Settings settings;
+    With([&](Settings& now) {
+      if (size.width && size.height) {
+        now.ports[number].aspect = static_cast<float>(size.width) / static_cast<float>(size.height);
+      }
+      settings = now;
+      return true;
+    });
+
+    const Port& port = settings.ports[number];
+    drawing_ = true;
+    DrawPicture(settings, port);
+    if (!IsPtz(port.effect) && settings.show_mode != 0) DrawOutlines(settings, port);
+    if (port.callback) port.callback(port.user, number, 0, nullptr, size.width, size.height);
+    drawing_ = false;
+    return target->Present(0);
+  }
+
+  static void SetLook(GLuint program, const Settings& settings, const Port& port) {
     // By the effect.
     constexpr int kShape[] = {0, 1, 1, 1, 3, 2, 3, 2, 4};
     const bool floor = port.effect == kTwoHalvesFloor || port.effect == kRoundFloor;
@@ -233,41 +266,42 @@ class Fisheye {
     glUniform1i(glGetUniformLocation(program, "shape"), kShape[port.effect]);
     glUniform1f(glGetUniformLocation(program, "side"), floor ? -1 : 1);
     glUniform1f(glGetUniformLocation(program, "start"), port.angle);
-    glUniform4fv(glGetUniformLocation(program, "circle"), 1, circle_.data());
-    if (IsPtz(port.effect)) SetAxes(program, "view", PtzView(port.effect, port.x, port.y, port.zoom, port.Aspect()));
+    glUniform4fv(glGetUniformLocation(program, "circle"), 1, settings.circle.data());
+    if (IsPtz(port.effect)) SetAxes(program, "view", PtzView(port.effect, port.x, port.y, port.zoom, port.aspect));
   }
 
-  void DrawQuad() {
+  static void DrawQuad() {
     constexpr float kCorners[] = {0, 0, 1, 0, 0, 1, 1, 1};
     glEnableVertexAttribArray(0);
     glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, kCorners);
     glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
   }
 
-  void DrawPicture(const Port& port) {
+  void DrawPicture(const Settings& settings, const Port& port) {
     if (!picture_program_) {
       picture_program_ = MakeProgram(kVertex, (std::string(kYv12Shader) + kLook + kPictureFragment).c_str());
     }
-    SetLook(picture_program_, port);
+    SetLook(picture_program_, settings, port);
     texture_.Use(picture_program_);
     DrawQuad();
   }
 
-  void DrawOutlines(const Port& port) {
+  void DrawOutlines(const Settings& settings, const Port& port) {
     if (!outline_program_) {
       outline_program_ = MakeProgram(kVertex, (std::string(kYv12Shader) + kLook + kOutlineFragment).c_str());
     }
-    SetLook(outline_program_, port);
+    SetLook(outline_program_, settings, port);
     for (uint32_t number = 1; number < kPorts; ++number) {
-      const Port& other = ports_[number];
-      const bool mark = show_mode_ == 1;
+      const Port& other = settings.ports[number];
+      const bool mark = settings.show_mode == 1;
       const auto view = !mark          ? UnpackView(other.range)
                         : other.marked ? std::optional(PtzView(other.x, other.y))
                                        : std::nullopt;
       if (!view) continue;
       const std::array<uint8_t, 4> color = other.color[3] ? other.color : std::array<uint8_t, 4>{0, 255, 0, 255};
       SetAxes(outline_program_, "outline", *view);
-      glUniform1f(glGetUniformLocation(outline_program_, "band"), mark ? 1.f : number == current_ ? 0.12f : 0.05f);
+      const float band = mark ? 1.f : number == settings.current ? 0.12f : 0.05f;
+      glUniform1f(glGetUniformLocation(outline_program_, "band"), band);
       glUniform4f(glGetUniformLocation(outline_program_, "color"), static_cast<float>(color[0]) / 255,
                   static_cast<float>(color[1]) / 255, static_cast<float>(color[2]) / 255, 1);
       DrawQuad();
@@ -276,14 +310,16 @@ class Fisheye {
 
   const Screen& screen_;
   const Context context_;
-  std::recursive_mutex mutex_;
+
+  std::mutex settings_mutex_;  // a leaf
+  Settings settings_;
+  std::vector<std::function<void()>> posted_;
+
+  std::recursive_mutex drawing_mutex_;
+  std::array<std::unique_ptr<Target>, kPorts> targets_;
   Yv12Texture texture_;
   GLuint picture_program_ = 0;
   GLuint outline_program_ = 0;
-  std::array<float, 4> circle_ = {0.5f, 0.5f, 0.5f, 0.5f};  // centre, half the size
-  std::array<Port, kPorts> ports_;
-  uint32_t show_mode_ = 2;
-  uint32_t current_ = 0;
   bool drawing_ = false;
 };
 
@@ -294,7 +330,7 @@ Fisheye* At(void* handle, uint32_t port) {
 template <typename Change>
 int Set(void* handle, uint32_t port, Change change) {
   Fisheye* const fisheye = At(handle, port);
-  return fisheye && fisheye->Set(port, change);
+  return fisheye && fisheye->With([=](Settings& settings) { return change(settings.ports[port]); });
 }
 
 }  // namespace
@@ -319,8 +355,11 @@ int GR_SetConfig(void* handle, int, void*) {
 }
 
 int GR_AddSubPort(void* handle, uint32_t port, int effect) {
-  Fisheye* const fisheye = At(handle, port);
-  return fisheye && effect >= kUncorrected && effect <= kWide && fisheye->Open(port, effect);
+  return effect >= kUncorrected && effect <= kWide && Set(handle, port, [=](Port& changed) {
+           changed.open = true;
+           changed.effect = effect;
+           return true;
+         });
 }
 
 // GR_Display binds the window that it is given.
@@ -352,7 +391,8 @@ int GR_Display(void* handle, uint32_t port, void* window, int, int) {
 
 int GR_SetDisplayRect(void* handle, uint32_t port, const uint32_t color[4], int) {
   Fisheye* const fisheye = At(handle, port);
-  return fisheye && color && fisheye->Fill(port, color);
+  if (fisheye && color) fisheye->Fill(port, {color[0], color[1], color[2], color[3]});
+  return fisheye && color;
 }
 
 int GR_FEC_UpDatePTZPosition(void* handle, uint32_t port, float x, float y) {
@@ -384,14 +424,16 @@ int GR_FEC_UpDateWideScanAngle(void* handle, uint32_t port, float angle) {
 
 int GR_FEC_UpDateCircyeParam(void* handle, uint32_t, float left, float right, float top, float bottom) {
   if (!handle || !(left < right) || !(top < bottom)) return 0;
-  static_cast<Fisheye*>(handle)->SetCircle(left, right, top, bottom);
-  return 1;
+  return static_cast<Fisheye*>(handle)->With([=](Settings& settings) {
+    settings.circle = {(left + right) / 2, (top + bottom) / 2, (right - left) / 2, (bottom - top) / 2};
+    return true;
+  });
 }
 
 int GR_GetRangePoints(void* handle, uint32_t port, uintptr_t* first, uintptr_t* second) {
   return Set(handle, port, [=](const Port& view) {
     if (!view.open || !IsPtz(view.effect) || !first || !second) return false;
-    const RangeWords words = PackView(view.effect, view.x, view.y, view.zoom, view.Aspect());
+    const RangeWords words = PackView(view.effect, view.x, view.y, view.zoom, view.aspect);
     *first = words.first;
     *second = words.second;
     return true;
@@ -413,14 +455,18 @@ int GR_GetCurrentPTZPort(void* handle, float x, float y, uint32_t* port) {
 
 int GR_SetCurrentPTZPort(void* handle, uint32_t port) {
   Fisheye* const fisheye = At(handle, port);
-  if (fisheye) fisheye->SetCurrent(port);
-  return fisheye != nullptr;
+  return fisheye && fisheye->With([=](Settings& settings) {
+    settings.current = port;
+    return true;
+  });
 }
 
 int GR_SetPTZOutLineShowMode(void* handle, uint32_t mode) {
   if (!handle || mode > 2) return 0;
-  static_cast<Fisheye*>(handle)->SetShowMode(mode);
-  return 1;
+  return static_cast<Fisheye*>(handle)->With([=](Settings& settings) {
+    settings.show_mode = mode;
+    return true;
+  });
 }
 
 int GR_SetCurrentPTZColor(void* handle, uint32_t port, const uint8_t color[4]) {

@@ -65,6 +65,20 @@ class Renderer {
     sync_period_ = std::max(period, 0);
   }
 
+  // The driver compiles what it needs when something is first drawn. Without this the first picture would hold up those
+  // behind it.
+  void OpenWindow(xcb_window_t window) {
+    constexpr uint8_t kBlack[] = {16, 16, 16, 16, 128, 128};
+    std::lock_guard lock(drawing_mutex_);
+    if (Choose(window) && target_->Begin(context_.Get(), {2, 2})) {
+      texture_.Upload(kBlack, {2, 2});
+      DrawPicture();
+      glFinish();
+      texture_.Release();
+    }
+    context_.LetGo();
+  }
+
   void CloseWindow() {
     std::lock_guard lock(drawing_mutex_);
     if (target_ && context_.MakeCurrent()) target_.reset();
@@ -89,16 +103,12 @@ class Renderer {
     std::lock_guard lock(drawing_mutex_);
     const Size picture = texture_.GetSize();
     if (!picture.width) return false;
-    if (!screen_.HasWindows()) window = 0;
-    if (!target_ || target_->Window() != window) {
-      if (target_ && context_.MakeCurrent()) target_.reset();
-      target_ = std::make_unique<Target>(screen_, window);
-    }
+    if (!Choose(window)) return false;
     auto share = [](uint32_t side, float from, float to) {
       return std::max(static_cast<uint32_t>(static_cast<float>(side) * (to - from) + 0.5f), 1u);
     };
     const Size shown{share(picture.width, part_.left, part_.right), share(picture.height, part_.top, part_.bottom)};
-    const bool drawn = target_->Begin(context_.Get(), shown) && Draw();
+    const bool drawn = target_->Begin(context_.Get(), shown) && Show();
     context_.LetGo();
     return drawn;
   }
@@ -138,7 +148,15 @@ class Renderer {
   }
 
  private:
-  bool Draw() {
+  bool Choose(xcb_window_t window) {
+    if (!screen_.HasWindows()) window = 0;
+    if (target_ && target_->Window() == window) return true;
+    if (target_ && !context_.MakeCurrent()) return false;
+    target_ = std::make_unique<Target>(screen_, window);
+    return true;
+  }
+
+  void DrawPicture() {
     if (!picture_program_) {
       picture_program_ = MakeProgram(kPictureVertex, (std::string(kYv12Shader) + kPictureFragment).c_str());
     }
@@ -150,7 +168,10 @@ class Renderer {
     glEnableVertexAttribArray(0);
     glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, kCorners);
     glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+  }
 
+  bool Show() {
+    DrawPicture();
     SR_DrawCallback callback;
     void* user;
     int sync_period;
@@ -207,9 +228,11 @@ int SR_Init(void* handle, int, int, int) {
 int SR_SetConfig(void* handle, int, void*) {
   return handle != nullptr;
 }
-// SR_Display binds the window that it is given.
-int SR_AddSubPort(void* handle, void*, uint32_t port, int) {
-  return At(handle, port) != nullptr;
+// SR_Display also takes another window.
+int SR_AddSubPort(void* handle, void* window, uint32_t port, int) {
+  Renderer* renderer = At(handle, port);
+  if (renderer) renderer->OpenWindow(ToWindow(window));
+  return renderer != nullptr;
 }
 
 int SR_DelSubPort(void* handle, uint32_t port) {

@@ -92,9 +92,11 @@ xcb_window_t Screen::MakeChild(xcb_window_t parent, Size size) const {
   auto made = xcb_create_window_checked(connection_, depth_, child, parent, 0, 0, static_cast<uint16_t>(size.width),
                                         static_cast<uint16_t>(size.height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, visual_,
                                         XCB_CW_BORDER_PIXEL | XCB_CW_COLORMAP, border_and_colors);
-  if (Own(xcb_request_check(connection_, made))) return 0;
+  return Own(xcb_request_check(connection_, made)) ? 0 : child;
+}
+
+void Screen::Show(xcb_window_t child) const {
   xcb_map_window(connection_, child);
-  return child;
 }
 
 void Screen::Resize(xcb_window_t child, Size size) const {

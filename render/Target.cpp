@@ -1,5 +1,7 @@
 #include "render/Target.h"
 
+#include <utility>
+
 Target::~Target() {
   if (picture_) glDeleteTextures(1, &picture_);
   if (frame_buffer_) glDeleteFramebuffers(1, &frame_buffer_);
@@ -52,6 +54,8 @@ bool Target::Present(int sync_period) {
     glFinish();
     return true;
   }
+  // What the application had there stays until the first picture.
+  if (!std::exchange(is_seen_, true)) screen_.Show(child_);
   eglSwapInterval(screen_.Egl(), sync_period);
   const bool shown = eglSwapBuffers(screen_.Egl(), surface_);
   screen_.DropEvents();

@@ -30,6 +30,7 @@ class Target {
   const Screen& screen_;
   const xcb_window_t parent_;
   xcb_window_t child_ = 0;
+  bool is_seen_ = false;
   EGLSurface surface_ = EGL_NO_SURFACE;
   GLuint frame_buffer_ = 0;
   GLuint picture_ = 0;

@@ -61,6 +61,7 @@ int32_t check_picture(AVCDEC_CONTEXT* ctx, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU
     return kFatal;
   }
   if (frame.marking_result != kCodecOk) return frame.marking_result;
+  if (frame.leading) return 0;
   return frame.damaged || frame.mb_count != ctx->mb_width * ctx->mb_height ? kDamaged : int32_t{kCodecOk};
 }
 
@@ -69,6 +70,7 @@ int32_t check_picture(AVCDEC_CONTEXT* ctx, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU
 void AVCDEC_begin_access_unit(AVCDEC_CONTEXT* ctx) {
   AVCDEC_FRAME& frame = *ctx->frame;
   ctx->watermark_on = ctx->handle->watermark_on.load(std::memory_order_relaxed) != 0;
+  frame.deblock_b = ctx->handle->b_deblock.load(std::memory_order_relaxed) != 0;
   frame.wm_chroma_count = 0;
   frame.wm_intra_count = 0;
   frame.picture = -1;
@@ -85,14 +87,14 @@ int32_t AVCDEC_decode_nalus(AVCDEC_CONTEXT* ctx, _VEK_VIDEO_DECODER_PROCESS_PARA
   // The interface gives this buffer up to us; its emulation prevention bytes go.
   auto* data = const_cast<uint8_t*>(record->stream);
   frame.hand_over_late = ctx->ctx_threads > 1 && sets_follow_slices(data, record->stream_length);
-  int32_t result = decode_all(ctx, data, record->stream_length);
+  const int32_t result = decode_all(ctx, data, record->stream_length);
 
   if (frame.picture >= 0) {
     AVCDEC_finish_picture(ctx);
     if (frame.fields_seen != kAvcFrame) AVCDEC_frameworker_process_broadcast(ctx->cur_pic, kAvcComplete, 1);
   }
   if (result != kCodecOk) return result;
-  if (frame.picture >= 0) AVCDEC_get_display_frame(ctx, record);
+  if (frame.picture >= 0 && !frame.leading) AVCDEC_get_display_frame(ctx, record);
   return check_picture(ctx, record);
 }
 

@@ -42,16 +42,18 @@ class CabacReader {
   unsigned Decision(unsigned context) { return Decision(states_ + context); }
   [[gnu::always_inline]] unsigned Decision(uint8_t* state) {
     int32_t s = *state;
-    const uint32_t lps = h264_cabac_tables.lps_range[2 * (range_ & 0xC0) + static_cast<uint32_t>(s)];
-    range_ -= lps;
-    const uint64_t scaled = uint64_t{range_} << kShift;
+    const uint64_t lps = h264_cabac_tables.unlikely[s] >> (range_ >> 2 & 0x30);
+    const uint32_t lps_range = static_cast<uint8_t>(lps), lps_places = static_cast<uint8_t>(lps >> 8);
+    const uint32_t mps_range = range_ - lps_range, mps_places = mps_range >> 8 ^ 1;
+    const uint64_t scaled = uint64_t{mps_range} << kShift;
     // All ones when the unlikely value was coded.
     const int64_t unlikely = static_cast<int64_t>(scaled - low_) >> 63;
+    const auto mask = static_cast<uint32_t>(unlikely);
     low_ -= scaled & static_cast<uint64_t>(unlikely);
-    range_ += (lps - range_) & static_cast<uint32_t>(unlikely);
+    range_ = mps_range + ((lps_range - mps_range) & mask);
     s ^= static_cast<int32_t>(unlikely);
     *state = h264_cabac_tables.next_state[128 + s];
-    Shift(h264_cabac_tables.shift[range_]);
+    Shift(mps_places + ((lps_places - mps_places) & mask));
     return static_cast<unsigned>(s) & 1;
   }
 

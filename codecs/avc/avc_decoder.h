@@ -45,6 +45,10 @@ struct AVCDEC_POC_STATE {
   int32_t prev_frame_num;
   int32_t prev_frame_num_offset;
   int32_t prev_ref_frame_num;  // of the last reference picture: where a gap begins
+  // The stream was entered at an intra picture that isn't IDR. What is shown before it lacks its references, and what
+  // comes after may still name them.
+  uint8_t entered;
+  int32_t entry_poc;
 };
 
 // A marking operation (1 to 6).
@@ -112,7 +116,9 @@ struct AVCDEC_FRAME {
   uint32_t held;        // bit for each pool picture that is this one or a reference when it starts
   uint8_t fields_seen;  // AvcStructure bits
   uint8_t damaged;
-  uint8_t ref_idc;  // of the current frame or field
+  uint8_t leading;    // shown before the picture that the stream was entered at
+  uint8_t deblock_b;  // unused B pictures too
+  uint8_t ref_idc;    // of the current frame or field
   int32_t frame_num;
   int32_t cur_poc;     // of the current frame or field
   int32_t output_poc;  // of the picture, before any marking changes it

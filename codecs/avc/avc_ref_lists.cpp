@@ -35,6 +35,7 @@ struct Item {
 
   friend bool operator==(const Item&, const Item&) = default;
 };
+constexpr Item kNothing = {-1, 0, 0, -1};
 
 // One more than a list can hold, for the insertion of a command's picture.
 struct List {
@@ -48,8 +49,12 @@ struct List {
 
 class ListBuilder {
  public:
-  ListBuilder(const AVCDEC_REFS& refs, const AVCDEC_SLICE_HEADER& header, int32_t cur_poc)
-      : refs_(refs), header_(header), cur_poc_(cur_poc), frame_(header.structure == kAvcFrame) {}
+  ListBuilder(const AVCDEC_FRAME& frame, const AVCDEC_SLICE_HEADER& header)
+      : refs_(frame.refs),
+        header_(header),
+        cur_poc_(frame.cur_poc),
+        frame_(header.structure == kAvcFrame),
+        may_lack_(frame.poc.entered) {}
 
   // The initial lists, whole. False: two references claim the same place in output order.
   bool Initial(List lists[2]) const {
@@ -80,8 +85,8 @@ class ListBuilder {
     std::reverse_copy(sorted, sorted + before, order[1] + count - before);
     Fill(order[0], count, &lists[0]);
     Fill(order[1], count, &lists[1]);
-    if (lists[1].count > 1 && std::equal(lists[0].items, lists[0].items + lists[0].count, lists[1].items,
-                                         lists[1].items + lists[1].count))
+    if (lists[1].count > 1 &&
+        std::equal(lists[0].items, lists[0].items + lists[0].count, lists[1].items, lists[1].items + lists[1].count))
       std::swap(lists[1].items[0], lists[1].items[1]);
     return true;
   }
@@ -93,13 +98,15 @@ class ListBuilder {
     auto predicted = static_cast<uint32_t>(header_.curr_pic_num);
     for (int at = 0; at < header_.change_count[which]; ++at) {
       const AVCDEC_LIST_CHANGE& change = header_.changes[which][at];
-      Item item;
+      Item item = kNothing;
+      bool found;
       if (change.idc == 2) {
-        if (!FindLong(change.value, &item)) return false;
+        found = FindLong(change.value, &item);
       } else {
         predicted = (change.idc ? predicted + change.value : predicted - change.value) & (max_pic_num - 1);
-        if (!FindShort(static_cast<int32_t>(predicted), &item)) return false;
+        found = FindShort(static_cast<int32_t>(predicted), &item);
       }
+      if (!found && !may_lack_) return false;
       // Everything moves up by one until the place where the picture stood before.
       int place = at;
       while (place < count - 1 && !Same(list->items[place], item)) ++place;
@@ -152,8 +159,8 @@ class ListBuilder {
     for (int which = 0; find(0) | find(1); which ^= 1) {
       if (!find(which)) which ^= 1;  // one parity has run out: the other goes on alone
       const int at = next[which]++;
-      list->Add({pictures[at], parities[which], Slot(pictures[at]).long_term,
-                 FieldNumber(numbers[at], parities[which])});
+      list->Add(
+          {pictures[at], parities[which], Slot(pictures[at]).long_term, FieldNumber(numbers[at], parities[which])});
     }
   }
 
@@ -183,6 +190,7 @@ class ListBuilder {
   const AVCDEC_SLICE_HEADER& header_;
   const int32_t cur_poc_;
   const bool frame_;
+  const bool may_lack_;
 };
 
 AVCDEC_REF_ENTRY make_entry(const AVCDEC_CONTEXT* ctx, const AVCDEC_REFS& refs, const Item& item, uint8_t structure) {
@@ -270,12 +278,12 @@ void pair_explicit_weights(AVCDEC_CONTEXT* ctx) {
 bool AVCDEC_build_ref_lists(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   if (header.slice_type == kAvcI) return true;
   const AVCDEC_REFS& refs = ctx->frame->refs;
-  const ListBuilder builder(refs, header, ctx->frame->cur_poc);
+  const ListBuilder builder(*ctx->frame, header);
   List lists[2];
   if (!builder.Initial(lists)) return false;
   for (int which = 0; which < 2; ++which) {
     const int count = header.num_ref_idx[which];
-    for (int i = lists[which].count; i < count; ++i) lists[which].items[i] = {-1, 0, 0, -1};
+    for (int i = lists[which].count; i < count; ++i) lists[which].items[i] = kNothing;
     if (!builder.Modify(which, &lists[which])) return false;
     for (int i = 0; i < count; ++i)
       ctx->ref_lists[which][i] = make_entry(ctx, refs, lists[which].items[i], header.structure);

@@ -57,8 +57,8 @@ void place_long(AVCDEC_REFS* refs, int picture, int index) {
 
 class Marking {
  public:
-  Marking(const AVCDEC_SLICE_HEADER& header, int picture, AVCDEC_REFS* refs)
-      : header_(header), picture_(picture), refs_(*refs) {}
+  Marking(const AVCDEC_SLICE_HEADER& header, int picture, bool may_lack, AVCDEC_REFS* refs)
+      : header_(header), picture_(picture), may_lack_(may_lack), refs_(*refs) {}
 
   bool cleared = false;  // operation 5 came
   bool placed = false;   // the current picture is a long-term reference now
@@ -89,7 +89,7 @@ class Marking {
   bool UnmarkShort(int32_t pic_num) {
     uint8_t parity;
     const int place = find_short(refs_, AVCDEC_pic_num_extract(pic_num, header_.structure, &parity));
-    if (place < 0) return false;
+    if (place < 0) return may_lack_;
     uint8_t& marks = refs_.slots[refs_.short_refs[place]].parity;
     marks &= static_cast<uint8_t>(~parity);
     if (!marks) refs_.RemoveShort(place);
@@ -111,7 +111,8 @@ class Marking {
     const int32_t frame_num = AVCDEC_pic_num_extract(mmco.pic_num, header_.structure, &parity);
     const int place = find_short(refs_, frame_num);
     const int holder = refs_.long_refs[mmco.argument];
-    if (place < 0 && header_.structure != kAvcFrame && holder >= 0 && refs_.slots[holder].frame_num == frame_num) return;
+    if (place < 0 && header_.structure != kAvcFrame && holder >= 0 && refs_.slots[holder].frame_num == frame_num)
+      return;
     refs_.RemoveLong(mmco.argument);
     if (place >= 0) place_long(&refs_, refs_.short_refs[place], mmco.argument);
   }
@@ -123,6 +124,7 @@ class Marking {
 
   const AVCDEC_SLICE_HEADER& header_;
   const int picture_;
+  const bool may_lack_;
   AVCDEC_REFS& refs_;
 };
 
@@ -155,7 +157,7 @@ int32_t AVCDEC_update_refpic_mmco(const AVCDEC_SLICE_HEADER& header, bool second
     return kCodecOk;
   }
 
-  Marking marking(header, picture, refs);
+  Marking marking(header, picture, poc->entered, refs);
   for (int i = 0; i < header.mmco_count; ++i)
     if (!marking.Run(header.mmco[i])) return static_cast<int32_t>(kCodecFatal);
   if (header.long_term_idr) marking.Run({6, 0, 0});

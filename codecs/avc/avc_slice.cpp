@@ -8,7 +8,8 @@ constexpr auto kFatal = static_cast<int32_t>(kCodecFatal);
 constexpr auto kDamaged = static_cast<int32_t>(kCodecDamagedData);
 
 bool gap_before(const AVCDEC_FRAME& frame, const AVCDEC_SLICE_HEADER& header) {
-  if (header.idr) return false;
+  // A stream may be entered at any intra picture.
+  if (header.idr || (frame.poc.prev_frame_num < 0 && header.slice_type == kAvcI)) return false;
   const int32_t max_frame_num = 1 << header.sps->log2_max_frame_num;
   // Without permission for gaps the stream is only held to its last picture, so that it plays on after a loss.
   const int32_t previous =
@@ -46,7 +47,13 @@ void start_structure(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   const bool second_field = frame.fields_seen != 0;
   AVCDEC_REF_SLOT slot = frame.refs.slots[frame.picture];
   slot.frame_num = header.frame_num;
+  const bool first = frame.poc.prev_frame_num < 0;
   AVCDEC_decode_poc(header, second_field, &frame.poc, &slot, &frame.cur_poc);
+  if (first || header.idr) {
+    frame.poc.entered = !header.idr;
+    frame.poc.entry_poc = slot.poc;
+  }
+  frame.leading = frame.poc.entered && slot.poc < frame.poc.entry_poc;
   frame.output_poc = slot.poc;
   frame.fields_seen |= header.structure;
   frame.ref_idc = header.ref_idc;
@@ -59,8 +66,7 @@ void start_structure(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   frame.marking_result = AVCDEC_update_refpic_mmco(header, second_field, frame.picture, header.sps->max_num_ref_frames,
                                                    &frame.next_refs, &frame.next_poc);
   frame.mmco_count = header.mmco_count;
-  for (int i = 0; i < header.mmco_count; ++i)
-    frame.mmco_operations[i] = static_cast<uint8_t>(header.mmco[i].operation);
+  for (int i = 0; i < header.mmco_count; ++i) frame.mmco_operations[i] = static_cast<uint8_t>(header.mmco[i].operation);
 
   // To the second field the first one is a reference with the order count of its own.
   if (second_field) slot.poc = header.structure == kAvcBottomField ? slot.top_poc : slot.bottom_poc;
@@ -104,13 +110,6 @@ int32_t enter_slice(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   return same_marking(frame, header) ? int32_t{kCodecOk} : kFatal;
 }
 
-// Only one picture is around to be compared with: motion alone decides about deblocking.
-bool single_reference(const AVCDEC_CONTEXT* ctx) {
-  if (ctx->later_slice || ctx->num_ref_idx[0] != 1) return false;
-  return ctx->num_lists == 1 ||
-         (ctx->num_ref_idx[1] == 1 && ctx->ref_lists[0][0].ref_id != ctx->ref_lists[1][0].ref_id);
-}
-
 void set_up_slice(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   ctx->slice_type = header.slice_type;
   ctx->num_lists = header.slice_type == kAvcI ? 0 : header.slice_type == kAvcP ? 1 : 2;
@@ -126,8 +125,7 @@ void set_up_slice(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   ctx->alpha_offset = header.alpha_offset;
   ctx->beta_offset = header.beta_offset;
   // B pictures that nothing refers to go undeblocked unless the caller wants otherwise.
-  const bool spared = header.slice_type == kAvcB && header.ref_idc == 0 &&
-                      !ctx->handle->b_deblock.load(std::memory_order_relaxed);
+  const bool spared = header.slice_type == kAvcB && header.ref_idc == 0 && !ctx->frame->deblock_b;
   ctx->deblock_on = header.deblock_idc != 1 && !spared;
 
   if (ctx->later_slice && header.qp != ctx->slice_qp) ctx->qp_changed = 1;
@@ -145,7 +143,6 @@ void AVCDEC_init_slice(AVCDEC_CONTEXT* ctx) {
     ids.id[list][0] = 0;
     for (int i = 0; i < ctx->num_ref_idx[list]; ++i) ids.id[list][i + 1] = ctx->ref_lists[list][i].ref_id;
   }
-  ctx->single_ref_slice = single_reference(ctx);
 
   ctx->skip_run = -1;
   AVCDEC_init_mc_func(ctx);

@@ -126,8 +126,7 @@ bool read_marking(BitReader& bits, AVCDEC_SLICE_HEADER* header) {
 bool read_deblocking(BitReader& bits, AVCDEC_SLICE_HEADER* header) {
   if (!header->pps->deblocking_filter_control_present_flag) return true;
   const uint32_t idc = bits.ReadUe();
-  if (idc > 2) return false;
-  header->deblock_idc = static_cast<uint8_t>(idc);
+  header->deblock_idc = idc > 2 ? 0 : static_cast<uint8_t>(idc);
   if (idc == 1) return true;
   const int32_t alpha = bits.ReadSe();
   const int32_t beta = bits.ReadSe();

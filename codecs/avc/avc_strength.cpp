@@ -198,24 +198,29 @@ void show_motion(AVCDEC_CONTEXT* ctx, const Neighbours& n) {
   }
 }
 
+// A row of cells: its left neighbour and the macroblock's own, two for each quadrant.
+void set_row(uint8_t* own, unsigned left, unsigned quadrant0, unsigned quadrant1) {
+  const uint64_t row = uint64_t{left} << 24 | uint64_t{quadrant0 * 0x101 + quadrant1 * 0x1010000} << 32;
+  std::memcpy(own - 4, &row, sizeof row);
+}
+
 // Indices mean what the lists of their own slice say.
 void name_references(const AVCDEC_CONTEXT* ctx, const Neighbours& n, int list, uint8_t (&ref)[40]) {
   const auto identities = [&](const AVCDEC_MB_RECORD& mb) { return ctx->slice_ref_ids[mb.mb_slice].id[list] + 1; };
   const uint8_t* own = identities(*ctx->cur_mb);
+  const uint8_t* left = identities(n.left);
   const int8_t* index = ctx->ref_cache[list] + kCacheFirst;
-  uint8_t* cell = ref + kCacheFirst;
+  uint8_t* cells = ref + kCacheFirst;
   for (int y = 0; y < 4; ++y) {
-    for (int x = 0; x < 4; ++x) cell[8 * y + x] = own[index[8 * y + x]];
+    const int left_index = n.strange_left ? ctx->left_border.ref[list][y] : index[8 * y - 1];
+    set_row(cells + 8 * y, ctx->mb_x > 0 ? left[left_index] : 0, own[index[8 * y]], own[index[8 * y + 2]]);
   }
-  if (ctx->mb_x > 0) {
-    const uint8_t* left = identities(n.left);
-    for (int y = 0; y < 4; ++y)
-      cell[8 * y - 1] = left[n.strange_left ? ctx->left_border.ref[list][y] : index[8 * y - 1]];
-  }
+  unsigned above[2] = {};
   if (ctx->mb_y > 0) {
-    const uint8_t* above = identities(n.above);
-    for (int x = 0; x < 4; ++x) cell[x - 8] = above[n.above.ref_bottom[list][x]];
+    const uint8_t* ids = identities(n.above);
+    for (int x = 0; x < 2; ++x) above[x] = ids[n.above.ref_bottom[list][2 * x]];
   }
+  set_row(cells - 8, 0, above[0], above[1]);
 }
 
 // Brings the neighbours' counts into their cells, which nobody reads after deblocking. With the 8x8 transform a block
@@ -241,7 +246,7 @@ void add_coefficients(AVCDEC_CONTEXT* ctx, const AVCDEC_MB_RECORD& mb, const Nei
     counts = of_quadrants + kCacheFirst;
     std::memcpy(of_quadrants, ctx->nz_cache, sizeof of_quadrants);
     for (int y = 0; y < 4; ++y) {
-      for (int x = 0; x < 4; ++x) counts[8 * y + x] = quadrant_coded(mb, (y & 2) + x / 2);
+      set_row(counts + 8 * y, counts[8 * y - 1], quadrant_coded(mb, y & 2), quadrant_coded(mb, (y & 2) + 1));
     }
   }
   show_counts(ctx, n, counts);

@@ -208,9 +208,9 @@ struct AVCDEC_BITSTREAM {
 struct AVCDEC_CABAC {
   uint64_t low;
   uint64_t range;
-  int64_t past_end;    // next byte to take, counted from the end. Above 0: zeros were taken instead of data; more than
-                       // 8 of them mean damaged data
-  const uint8_t* end;  // of the slice's data
+  int64_t past_end;     // next byte to take, counted from the end. Above 0: zeros were taken instead of data; more than
+                        // 8 of them mean damaged data
+  const uint8_t* end;   // of the slice's data
   uint8_t states[464];  // (pStateIdx << 1) | valMPS of ctxIdx 0 to 459
 };
 
@@ -296,8 +296,7 @@ struct alignas(64) AVCDEC_CONTEXT {
   uint8_t deblock_idc;  // disable_deblocking_filter_idc
   int8_t alpha_offset;  // twice the coded offsets
   int8_t beta_offset;
-  uint8_t later_slice;       // not the first of its frame or field
-  uint8_t single_ref_slice;  // every list has one entry and no macroblock of another slice is around
+  uint8_t later_slice;  // not the first of its frame or field
   uint8_t cabac_init_idc;
   uint8_t watermark_on;
   int32_t slice_type;      // AvcSliceType
@@ -308,7 +307,7 @@ struct alignas(64) AVCDEC_CONTEXT {
 
   // Slots of the slice; reconstruction.
   void (*mc_func[5])(AVCDEC_CONTEXT* ctx);  // 16x16, 16x8, 8x16, 8x8, 4x4
-  uint8_t refs_by_index;  // deblocking: one list, whose indices tell the reference pictures apart
+  uint8_t refs_by_index;                    // deblocking: one list, whose indices tell the reference pictures apart
 
   // Unfiltered samples around the macroblock; reconstruction. The lines hold 16 bytes for each macroblock column and
   // have 16 spare bytes before and behind. The macroblock loop swaps them when a row starts at column 0.

@@ -165,8 +165,7 @@ bool ReadBox(Bytes* rest, Box* box) {
   ByteReader in(*rest);
   const uint32_t size = in.U32Be();
   box->type = in.U32Be();
-  if (!in.Ok() || size < Box::kHeader || size > rest->size()) return false;
-  if (box->type == FourCC("free") || box->type == FourCC("mdat")) return false;
+  if (!in.Ok() || size < Box::kHeader || size > rest->size() || box->type == FourCC("mdat")) return false;
   box->payload = rest->subspan(Box::kHeader, size - Box::kHeader);
   *rest = rest->subspan(size);
   return true;
@@ -179,9 +178,10 @@ uint32_t read_moov_box(Bytes payload, bool tables_may_be_empty, Movie* movie) {
     if (box.type != FourCC("trak")) continue;
     Track* track = &movie->tracks[movie->track_count];
     result = TrackReader{track, movie, tables_may_be_empty}.read_trak_box(box.payload);
+    // Time codes, subtitles and positions may come before the video.
     if (result != kIsoOk) {
       *track = {};
-      break;
+      continue;
     }
     if (track->kind != kKinds) movie->track_of[track->kind] = track;
     ++movie->track_count;

@@ -15,8 +15,8 @@ struct Box {
   std::span<const uint8_t> payload;
 };
 
-// The next child of a container. False behind the last one, and where the chain of boxes breaks or padding or
-// media data begin.
+// The next child of a container. False behind the last one, and where the chain of boxes breaks or media data
+// begin.
 bool ReadBox(std::span<const uint8_t>* rest, Box* box);
 
 struct Movie {

@@ -132,18 +132,22 @@ bool FrameDoubler::MayDouble() const {
          current_.data.size() >= uint64_t{picture.width} * picture.height * 3 / 2;
 }
 
+// Whether no picture is missing between the two. Many streams give their frames no numbers.
+bool FrameDoubler::Follows(const RENDER_PARA& before, const RENDER_PARA& picture) {
+  if (before.width != picture.width || before.height != picture.height) return false;
+  if (before.frame_number != picture.frame_number) return before.frame_number + 1 == picture.frame_number;
+  return picture.time_stamp - before.time_stamp < 3 * MsPerFrame(picture.frame_rate) / 2;
+}
+
 // Makes the picture between the last one and this, when they follow each other.
 bool FrameDoubler::Interpolate() {
   const bool had_previous = has_previous_;
   has_previous_ = MayDouble();
   if (!has_previous_) return false;
   RENDER_PARA& picture = current_.description;
-  const RENDER_PARA& before = previous_.description;
+  const bool follows = had_previous && Follows(previous_.description, picture);
   picture.frame_rate *= 2;
-  if (had_previous && before.frame_number + 1 == picture.frame_number && before.width == picture.width &&
-      before.height == picture.height) {
-    return interpolator_->Make(previous_.data, current_.data, picture.width, picture.height, &between_);
-  }
+  if (follows) return interpolator_->Make(previous_.data, current_.data, picture.width, picture.height, &between_);
   interpolator_->Reset();
   return false;
 }

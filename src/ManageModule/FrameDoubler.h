@@ -44,6 +44,7 @@ class FrameDoubler {
   // False when there is nothing to do, or no room.
   bool Pass();
   void Take(CDataCtrl& from);
+  static bool Follows(const RENDER_PARA& before, const RENDER_PARA& picture);
   bool Interpolate();
   bool MayDouble() const;
   bool Queue(CDataCtrl& to);

@@ -225,7 +225,7 @@ void FrameSearch::Take(const Picture& picture) {
   if (distance == 0) {
     Show(picture);
   } else if (distance < 0) {
-    if (kept_ && aim_.type == MP_POS_TIME) {
+    if (kept_ && (aim_.type == MP_POS_TIME || aim_.or_before)) {
       ShowKept();
       Take(picture);
     } else {

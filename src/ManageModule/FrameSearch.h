@@ -15,13 +15,14 @@ class CSplitter;
 // Pulls frames through the pipeline, from where the source was positioned to the picture that the application
 // asked for. That one is shown, and those that came out of the decoder behind it are queued.
 //
-// By frame number it is the picture of that number, or the next one when it is missing; by time the one that is on
+// By frame number it is the picture of that number, or one beside it when it is missing; by time the one that is on
 // screen at that time; by ratio the first that decodes.
 class FrameSearch {
  public:
   struct Aim {
     _MP_POS_TYPE_ type = MP_POS_RATIO;
     uint32_t value = 0;
+    bool or_before = false;  // for a missing number the picture before it, else the next one
   };
   struct Options {
     uint32_t decode_type = 0;

@@ -27,7 +27,6 @@ CMPManager::CMPManager(CHandleMutex* mutex, int port)
     : mutex_(mutex), port_(port), services_(std::make_unique<Services>(*this)) {}
 
 CMPManager::~CMPManager() {
-  marker_ = 0;
   DoClose();
   Release();
 }

@@ -199,6 +199,8 @@ class CMPManager {
   uint32_t Start();
   void EndPlay();
   void SetStatus(MP_STATUS status);
+  template <class Free>
+  bool Take(CMPMutex& lock, Free free);
   void FinishStop();
   uint32_t SetTimerPlaySpeed(int speed);
   void MuteIfOn(bool mute);
@@ -240,7 +242,7 @@ class CMPManager {
   uint32_t WaitingFrames(uint32_t channel, uint32_t* spare = nullptr);
 
   // Synchronisation group
-  void SyncDisplayBySysTime(uint64_t seen);
+  void SyncDisplayBySysTime(DisplayClock& clock, uint64_t seen);
   uint32_t QuitSyncGroup();
   void LeaveGroup();
   void RestartGroup();
@@ -249,13 +251,12 @@ class CMPManager {
   // Stream input
   bool IsDetecting() const;
   uint32_t DetectFormat(const _MP_STREAM_DATA_* data, bool* used);
+  uint32_t InputBeginning(const _MP_STREAM_DATA_& gathered, const _MP_STREAM_DATA_& rest);
   uint32_t InputSession(const _MP_STREAM_DATA_& data);
   void PaceLiveStream(const uint8_t* data, uint32_t length);
   void SourceDataInterval(uint32_t stream_time);
 
   // Position
-  template <class Free>
-  bool Take(CMPMutex& lock, Free free);
   bool MayMove() const;
   uint32_t GetTotalFrameNum(int64_t* total);
   uint32_t GetTotalFrameTime(int64_t* total);
@@ -289,8 +290,6 @@ class CMPManager {
   void DrawAgain();
   uint32_t DisableDoubleFrame();
 
-  // The first byte of a live player; 0 once it is being destroyed.
-  std::atomic<uint8_t> marker_ = 0xAA;
   CHandleMutex* const mutex_;
   const int port_;
   const std::unique_ptr<Services> services_;
@@ -330,7 +329,6 @@ class CMPManager {
     Shared<bool> rebase = true;  // the next frame starts the display clock again
     Shared<uint32_t> clock_offset = 0;
     Shared<uint32_t> last_shown = 0;
-    Shared<uint32_t> last_interval = 0;
     Shared<int> latency = 50;  // ms between arrival and display; -1: shown at once
     Shared<uint32_t> latency_frames = 6;
 

@@ -108,7 +108,7 @@ void CMPManager::MDisplayByTimeThread() {
       SetIdleInGroup();
       wakeup_.Sleep(kRefreshInterval, seen);
     } else if (state_.group >= 0 && !IsLive()) {
-      SyncDisplayBySysTime(seen);
+      SyncDisplayBySysTime(clock, seen);
     } else {
       DisplayByTime(clock, seen);
     }
@@ -260,11 +260,10 @@ void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
 uint32_t CMPManager::DisplayOneFrame(uint32_t channel) {
   CMPLock lock(display_lock_);
   if (!MayShow()) return MP_OK;
+  if (channel != kChannelVideo) return renderer_->RenderData(0, channel);
   _MP_FRAME_INFO_ frame = {};
   renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
-  if (channel != kChannelVideo) return renderer_->RenderData(0, channel);
   const uint32_t result = ShowFrame();
-  state_.last_interval = frame.time_per_frame;
   if (IsLive() && state_.latency >= 0 && frame.time_per_frame <= 100) SteerLatency(frame);
   return result;
 }

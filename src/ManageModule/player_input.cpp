@@ -103,14 +103,15 @@ bool CMPManager::IsDetecting() const {
 // left to push.
 uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_* data, bool* used) {
   if (!sniffed_) return MP_E_NOT_READY;
-  if (!data->data || data->length == 0) return MP_E_PARAMETER;
+  const bool is_end = !data->data && data->length == UINT32_MAX;
+  if (!is_end && (!data->data || data->length == 0)) return MP_E_PARAMETER;
   *used = true;
-  const uint32_t taken = std::min(data->length, kSniffedSize - sniffed_length_);
-  std::memcpy(&sniffed_[sniffed_length_], data->data, taken);
+  const uint32_t taken = is_end ? 0 : std::min(data->length, kSniffedSize - sniffed_length_);
+  if (taken > 0) std::memcpy(&sniffed_[sniffed_length_], data->data, taken);
   sniffed_length_ += taken;
   const bool full = sniffed_length_ == kSniffedSize;
   // Tiny chunks must not have everything gathered inspected again and again.
-  if (!full && sniffed_length_ - inspected_length_ < inspected_length_ / 32) return MP_OK;
+  if (!full && !is_end && sniffed_length_ - inspected_length_ < inspected_length_ / 32) return MP_OK;
   inspected_length_ = sniffed_length_;
 
   _VEK_MEDIAINFO_ header;
@@ -123,35 +124,35 @@ uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_* data, bool* used) {
   if (found) WriteMediaHeader(header, bytes);
   const _MP_STREAM_DATA_ record = {0, _VEK_MEDIAINFO_::kSize, bytes};
   if (!found || TryOpenStream(&record) != MP_OK) {
-    if (full) sniffed_length_ = inspected_length_ = 0;
+    if (full || is_end) sniffed_length_ = inspected_length_ = 0;
+    if (is_end) JudgePlayEnd(MP_E_DATA_USED_UP);  // nothing will ever play
     return MP_OK;
   }
   state_.media_header = header;
   const std::unique_ptr<uint8_t[]> gathered = std::move(sniffed_);
   const uint32_t played = Play();
-  if (header.system_format != kFormatMp4) {
-    // Other formats start anywhere: with this chunk.
-    *used = false;
-    return played;
-  }
+  // Packets are pushed one by one, and nothing tells any more where those gathered began.
+  *used = !is_end && header.system_format != kFormatRtp;
+  if (header.system_format == kFormatRtp) return played;
+  const _MP_STREAM_DATA_ beginning = {1, sniffed_length_, gathered.get()};
+  const _MP_STREAM_DATA_ rest = {1, is_end ? 0 : data->length - taken, data->data + taken};
+  return InputBeginning(beginning, rest);
+}
 
-  // An MP4 stream means nothing without its beginning.
-  const uint64_t whole = uint64_t{sniffed_length_} + (data->length - taken);
+// What told the format is the start of the stream: the first key frame, or the index of an MP4 stream. It has to
+// fit, for the application won't push it again.
+uint32_t CMPManager::InputBeginning(const _MP_STREAM_DATA_& gathered, const _MP_STREAM_DATA_& rest) {
+  const uint64_t whole = uint64_t{gathered.length} + rest.length + _VEK_MEDIAINFO_::kSize;
   uint32_t room = 0;
   source_->GetBufferValue(MP_BUFFER_SOURCE, &room, kChannelVideo);
-  if (whole + _VEK_MEDIAINFO_::kSize > room) {
+  if (whole > room) {
     const uint64_t wanted = std::min<uint64_t>(whole + 2 * kSniffedSize, UINT32_MAX);
     if (const uint32_t result = source_->SetBufferValue(MP_BUFFER_SOURCE, static_cast<uint32_t>(wanted), 0)) {
       return result;
     }
   }
-  const _MP_STREAM_DATA_ beginning = {1, sniffed_length_, gathered.get()};
-  uint32_t result = source_->InputData(&beginning, kChannelVideo);
-  if (result == MP_OK && taken < data->length) {
-    const _MP_STREAM_DATA_ rest = {1, data->length - taken, data->data + taken};
-    result = source_->InputData(&rest, kChannelVideo);
-  }
-  return result;
+  const uint32_t result = source_->InputData(&gathered, kChannelVideo);
+  return result == MP_OK && rest.length > 0 ? source_->InputData(&rest, kChannelVideo) : result;
 }
 
 // Measures how evenly the time stamps of a live stream arrive.

@@ -9,6 +9,8 @@
 namespace {
 constexpr uint32_t kFromAim = 2;  // drop what comes before it
 constexpr uint32_t kUpToAim = 4;  // drop what comes behind it
+// Pictures that are shown before the one on screen may come behind it in the file; the decoder drops the others.
+constexpr uint32_t kMostOvertaken = 16;
 }  // namespace
 
 uint32_t CMPManager::BackPlay() {
@@ -73,7 +75,7 @@ uint32_t CMPManager::AimBackwards() {
   ClearBuffer();
   const uint32_t key_time = by_splitter ? 0 : key.key_value;
   if (SetAimFrameTime(kUpToAim, key_time, before - key_time) != MP_OK) return MP_E_NOT_READY;
-  return source_->SetBackPlayStartFrame(type, start, kChannelVideo);
+  return source_->SetBackPlayStartFrame(type, by_splitter ? start + kMostOvertaken : start, kChannelVideo);
 }
 
 uint32_t CMPManager::BackPlayToPlay() {

@@ -121,6 +121,8 @@ uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
     default:
       return MP_E_PARAMETER;
   }
+  // Where an AVI file has no picture, the one before goes on.
+  aim.or_before = SystemFormat() == kFormatAvi;
   if (!has_index) {
     _MP_POS_INFO_ place;
     place.ratio = static_cast<float>(ratio);
@@ -175,6 +177,8 @@ void CMPManager::PreparePull() {
   splitter_->GetProxy(info.system_format, kChannelVideo);
   if (info.video[0] && decoder_->GetDataInDecode(&empty, kChannelVideo) != MP_OK) {
     decoder_->GetProxy(info.video[0]->format, kChannelVideo);
+    // A splitter that reads the file opens it with the first frame.
+    if (IsReadBySplitter()) source_->OutputData(kChannelVideo);
   }
 }
 

@@ -87,6 +87,8 @@ uint32_t CMPManager::Start() {
   uint32_t result = CreateTimer();
   if (result == MP_OK) {
     SetPlaySpeed(1);
+    // A live stream has but one speed; its sound follows the application's choice all the same.
+    if (IsLive()) SetSkipType(MP_SKIP_AUDIO, !state_.sound_on, 0);
     result = ActivePushDataThread();
   }
   if (result != MP_OK) {

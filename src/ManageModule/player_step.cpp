@@ -91,7 +91,7 @@ uint32_t CMPManager::FindFrameBack(FrameSearch::Aim* aim) {
     --number;
     uint32_t key = 0;
     if (smart && key_frames && source_->GetPreviousKeyFrameNum(number, &key, kChannelVideo) == MP_OK) number = key;
-    *aim = {MP_POS_FRAME, number};
+    *aim = {MP_POS_FRAME, number, true};
     return MP_OK;
   }
 

@@ -5,7 +5,8 @@
 
 namespace {
 constexpr uint32_t kNoGroup = 0xFFFFFFFF;
-}
+constexpr uint16_t kNoYear = 2100;
+}  // namespace
 
 // The display thread looks at the group on every pass, so joining and leaving change no thread.
 uint32_t CMPManager::SetSyncGroup(uint32_t group) {
@@ -67,7 +68,7 @@ void CMPManager::RestartGroup() {
 }
 
 // A pass of the display thread of a group member.
-void CMPManager::SyncDisplayBySysTime(uint64_t seen) {
+void CMPManager::SyncDisplayBySysTime(DisplayClock& clock, uint64_t seen) {
   const int group = state_.group;
   if (group < 0) return;
   SyncGroups& groups = SyncGroups::Instance();
@@ -77,6 +78,8 @@ void CMPManager::SyncDisplayBySysTime(uint64_t seen) {
   }
   _MP_SYSTEM_TIME_ time = {};
   if (renderer_->GetSystemTime(time, kChannelVideo) != MP_OK) return wakeup_.Sleep(4, seen);
+  // Recordings that don't say when they were made keep their own time.
+  if (time.year == kNoYear || DayInYear(time.year, time.month, time.day) == 0) return DisplayByTime(clock, seen);
   const FrameDue due = groups.Judge(static_cast<uint32_t>(group), this, time, state_.play_speed,
                                     state_.status == MP_STATUS_REVERSE, WaitingFrames(kChannelVideo) > 1);
   switch (due) {

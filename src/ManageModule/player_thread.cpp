@@ -197,6 +197,10 @@ void CMPManager::PushRest() {
       result = decoder_->PushRemainData(kChannelSubVideo);
     }
   }
+  if ((result == MP_OK || result == MP_E_ORDER) && status == MP_STATUS_PLAY &&
+      decoder_->PushRemainData(kChannelAudio) == MP_E_SOUND_PENDING) {
+    result = MP_E_SOUND_PENDING;
+  }
   if (result == MP_OK || result == MP_E_ORDER) {
     result = renderer_->PushRemainData(IsReverse() ? kChannelVideo : kChannelAudio);
   }

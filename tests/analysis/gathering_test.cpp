@@ -6,6 +6,7 @@
 #include <random>
 
 #include "src/WorkModule/Decoder/VekIntelDec.h"
+#include "src/WorkModule/Renderer/Overlay.h"
 #include "tests/analysis/BitString.h"
 #include "tests/writers/ByteString.h"
 
@@ -188,9 +189,14 @@ TEST_F(Gathering, HandsOutAWatermarkOnce) {
   EXPECT_EQ(pull(std::vector<uint8_t>(16), 4), nullptr);
 }
 
-// Whatever arrives, the record stays one that everybody behind can read.
+// Whatever arrives, the record stays one that everybody behind can read, and draw in reasonable time.
 TEST_F(Gathering, TakesAnyBytes) {
   std::mt19937 random(1);
+  struct Paper final : OverlayCanvas {
+    uint32_t lines = 0;
+    void Line(int, int, int, int, const tagSRColor&) override { ++lines; }
+  } paper;
+  Overlay overlay;
   constexpr struct {
     uint32_t type;
     uint32_t sub_type;
@@ -217,6 +223,13 @@ TEST_F(Gathering, TakesAnyBytes) {
     ASSERT_LE(stage.last.lane_statistics.count, IntelLaneStatistics::kMost);
     ASSERT_LE(stage.last.text.count, IntelText::kMost);
     ASSERT_LE(stage.last.motion.rows, _MOTION_DETECT_INFO::kMostRows);
+    const auto angle = random() % 4;
+    const OverlayView view = {352, 288, {random() % 300, 0, 52, 288}, 640, 480, angle == 3 ? kNotRotated : angle};
+    paper.lines = 0;
+    overlay.Draw(&stage.last, i, view, paper);
+    overlay.Update(stage.last, i);
+    if (frame.type == 8) overlay.DrawMotion(stage.last.motion, view, paper);
+    ASSERT_LE(paper.lines, 200000u);
   }
 }
 

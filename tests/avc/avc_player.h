@@ -66,8 +66,8 @@ inline Stream split(const Bytes& file) {
     const std::span<const uint8_t> nal(file.data() + at + 3, next - at - 3);
     const int type = nal.empty() ? 0 : nal[0] & 31;
     if (type == 7 && !stream.format.width) stream.format.Read(nal);
-    if (type == 9 && picture) {
-      close(unit.size());
+    if (type == 9) {
+      if (picture) close(unit.size());
       picture = false;
       delimited = true;
     }
@@ -122,6 +122,7 @@ struct Options {
   uint32_t threads = 1;
   bool deblock_b = false;
   bool watermark = false;
+  bool nv12 = false;
   uint32_t max_refs = 16;
 };
 
@@ -130,7 +131,8 @@ class Player {
   // Called with every picture in the order of the callbacks.
   using Sink = std::function<void(Picture&)>;
 
-  Player(const Format& format, const Options& options, Sink sink) : format_(format), sink_(std::move(sink)) {
+  Player(const Format& format, const Options& options, Sink sink)
+      : format_(format), nv12_(options.nv12), sink_(std::move(sink)) {
     uint32_t extension[4] = {options.max_refs};
     _VIDEO_DECODER_CREATE_PARAM_STRU create = {};
     create.width = format.width;
@@ -172,6 +174,7 @@ class Player {
     picture.record.stream = picture.data.data();
     picture.record.stream_length = static_cast<uint32_t>(picture.data.size());
     picture.record.frame_info = picture.frame_info;
+    picture.record.nv12 = nv12_;
     picture.index = next_ - 1;
     return AVC_DecodeOneFrame(decoder_, &picture.record);
   }
@@ -188,6 +191,7 @@ class Player {
   }
 
   Format format_;
+  bool nv12_;
   Sink sink_;
   uint32_t sizes_[kCodecBufferCount] = {};
   void* buffers_[kCodecBufferCount] = {};
@@ -225,13 +229,21 @@ inline uint32_t crc32(std::span<const uint8_t> data) {
 
 // The CRC-32 of every picture that comes out whole, in the order of display.
 inline std::vector<uint32_t> hashes(const Stream& stream, const Options& options) {
-  std::map<std::pair<size_t, int32_t>, uint32_t> pictures;  // by IDR picture and order count
+  // By sequence and order count. Order counts restart with IDR pictures, and where a picture says so: then they fall
+  // back by more than pictures ever come out of order.
+  constexpr int32_t kFall = 16;
+  std::map<std::pair<size_t, int32_t>, uint32_t> pictures;
   {
     size_t sequence = 0;
+    int32_t highest = 0;
     Player player(stream.format, options, [&](Picture& picture) {
-      sequence += stream.idr[picture.index];
-      if (picture.result != kCodecOk) return;
-      pictures[{sequence, static_cast<int32_t>(picture.record.attribute)}] = crc32(planes(picture));
+      const auto order = static_cast<int32_t>(picture.record.attribute);
+      if (stream.idr[picture.index] || order < highest - kFall) {
+        ++sequence;
+        highest = order;
+      }
+      highest = std::max(highest, order);
+      if (picture.result == kCodecOk) pictures[{sequence, order}] = crc32(planes(picture));
     });
     if (!player.Ok()) return {};
     for (const Bytes& unit : stream.units) player.Decode(unit);

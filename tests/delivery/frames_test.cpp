@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <random>
 #include <string>
 
 #include "tests/delivery/Road.h"
@@ -106,6 +107,29 @@ TEST(Delivery, ReversePlayGivesEveryGroupOnceFromTheLastToTheFirst) {
   ASSERT_EQ(again.source.SetRefValue(index.data(), static_cast<int>(size), 0), MP_OK);
   again.Rest();
   EXPECT_TRUE(same(again.Reverse(MP_POS_TIME, forwards.back().time)));
+}
+
+// Wherever the damage is, what comes well behind it plays.
+TEST(Delivery, DamageIsPassedOver) {
+  const ByteString good = Recording(6);
+  const ByteString header(good.begin(), good.begin() + kHeader);
+  const auto clip = writers::ReadElementaryStream(kData + "h264.264");
+  std::mt19937 random(1);
+  for (int i = 0; i < 200; ++i) {
+    ByteString damaged(good.begin() + kHeader, good.end());
+    const size_t at = random() % (damaged.size() / 6);
+    for (uint32_t n = random() % 8 + 1; n > 0; --n) damaged[at + random() % 100] = static_cast<uint8_t>(random());
+    if (i % 4 == 0)
+      damaged.erase(damaged.begin() + static_cast<ptrdiff_t>(at),
+                    damaged.begin() + static_cast<ptrdiff_t>(at + random() % 2000));
+    Road road;
+    road.Play(header, damaged, 4096);
+    const std::vector<Frame> pictures = Pictures(road.Rest());
+    ASSERT_GE(pictures.size(), clip.size()) << i;
+    EXPECT_TRUE(std::equal(clip.rbegin(), clip.rend(), pictures.rbegin(), [](const auto& sent, const Frame& got) {
+      return sent.data == got.data;
+    })) << i;
+  }
 }
 
 }  // namespace

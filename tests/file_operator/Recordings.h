@@ -1,6 +1,5 @@
 #pragma once
 
-#include "tests/file_operator/Analysis.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"

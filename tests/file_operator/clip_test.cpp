@@ -2,6 +2,7 @@
 #include <atomic>
 #include <filesystem>
 
+#include "tests/file_operator/Analysis.h"
 #include "tests/file_operator/Recordings.h"
 
 namespace {
@@ -176,7 +177,6 @@ TEST(Merging, GoesOnWithNumbersAndTimes) {
     EXPECT_TRUE(merger.Merge(output.Path()));
     EXPECT_EQ(FILEOP_GetProgress(merger, 2, &progress), 0u);
     EXPECT_EQ(progress, 100);
-    EXPECT_EQ(FILEOP_GetProgress(merger, 1, &progress), 0x80000001u);
     const uint64_t second = format.last_time - format.key_time;
     EXPECT_TRUE(WithoutHeader(output.Path()) == Record(format.copy, {0, 0}).Add(Record(format.copy, {16, second}, 8)));
     Analysis again(output.Path());

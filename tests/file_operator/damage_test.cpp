@@ -1,17 +1,25 @@
-// Under the sanitizers these find whatever trusts a number of the file.
+// Under the sanitizers these find whatever trusts a number of the file. Each --gtest_random_seed damages other places.
 #include <random>
 
+#include "tests/file_operator/Analysis.h"
 #include "tests/file_operator/Recordings.h"
 
 namespace {
+
+uint32_t Seed() {
+  return uint32_t(GTEST_FLAG_GET(random_seed));  // known once the tests run
+}
 
 // Everything that may be asked of a file. Whatever it holds, the walk over it ends.
 void Use(const ByteString& bytes) {
   const TemporaryFile file(bytes);
   Analysis analysis(file.Path());
   if (analysis.Result() != 0) return;
-  if (analysis.Info().system_format != 7) analysis.Index();
+  // A file that ends too early may never get an index.
+  FILEOP_RegisterCallBack(
+      analysis.Handle(), 1, [](void*, const char*, void*) {}, nullptr);
   FILEANA_KEYFRAME_NODE key{};
+  for (int i = 0; i < 20 && FILEOP_GetFileIndex(analysis.Handle(), &key, nullptr) != 0; ++i) usleep(200);
   FILEOP_GetFilePosBy(analysis.Handle(), 1, nullptr, 0, 0, 0, 300, &key);
   PACKET_INFO_EX packet{};
   uint64_t sum = 0;
@@ -39,14 +47,14 @@ std::vector<Sample> Samples() {
 TEST(DamagedFiles, MayEndAnywhere) {
   for (const Sample& sample : Samples()) {
     SCOPED_TRACE(sample.name);
-    for (size_t size = 1024; size < sample.bytes.size(); size += 97) {
+    for (size_t size = 1024 + Seed() % 97; size < sample.bytes.size(); size += 97) {
       Use(ByteString(sample.bytes.begin(), sample.bytes.begin() + long(size)));
     }
   }
 }
 
 TEST(DamagedFiles, MayHoldAnything) {
-  std::mt19937 random(1);
+  std::mt19937 random(Seed());
   for (const Sample& sample : Samples()) {
     SCOPED_TRACE(sample.name);
     for (int run = 0; run < 200; ++run) {

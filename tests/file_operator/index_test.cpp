@@ -1,4 +1,5 @@
 // What is said of a file, and where its key frames are.
+#include "tests/file_operator/Analysis.h"
 #include "tests/file_operator/Recordings.h"
 
 namespace {

@@ -116,7 +116,8 @@ TEST(Open, RefusesWhatItCannotPlay) {
       {{sound}, kIsoOk, kIsoEndOfVideo},
       {{sound, sound, sound, video, foreign}, kIsoOk, kIsoOk},
       {{sound, sound, sound, sound, video}, kIsoOk, kIsoEndOfVideo},
-      {{foreign, video}, kIsoNotSupported, 0},
+      {{foreign, foreign, foreign, foreign, video}, kIsoOk, kIsoOk},
+      {{foreign}, kIsoNotSupported, 0},
   };
   for (const Case& c : cases) {
     const TemporaryFile file(IsoFile(c.tracks));
@@ -129,6 +130,15 @@ TEST(Open, RefusesWhatItCannotPlay) {
   EXPECT_EQ(IsoDemuxer("/").Result(), kIsoFileFailure);
   EXPECT_EQ(IsoDemuxer(std::string(256, 'a').c_str()).Result(), kIsoParameter);
   EXPECT_EQ(IsoDemuxer(TemporaryFile(Box("moov", {})).Path()).Result(), kIsoFileFailure);
+}
+
+TEST(Open, PaddingMayStandInFrontOfTheTracks) {
+  ByteString bytes = IsoFile({{.samples = {Sample({kKeyPicture})}}});
+  constexpr char kFirst[] = "mvhd";
+  const ByteString padding = {'f', 'r', 'e', 'e'};
+  std::copy(padding.begin(), padding.end(), std::search(bytes.begin(), bytes.end(), kFirst, kFirst + 4));
+  const TemporaryFile file(bytes);
+  EXPECT_TRUE(IsoDemuxer(file.Path()).Read());
 }
 
 // What a file says about its codec may be cut, lie about its length or stand nowhere.

@@ -30,12 +30,12 @@ class Doubler : public ::testing::Test {
   }
   ~Doubler() override { g_factories = {}; }
 
-  void Decode(uint32_t number, uint8_t brightness, uint32_t width = kWidth) {
+  void Decode(uint32_t number, uint8_t brightness, uint32_t width = kWidth, bool numbered = true) {
     RENDER_PARA picture = {};
     picture.type = kRenderYv12;
     picture.width = width;
     picture.height = kHeight;
-    picture.frame_number = number;
+    picture.frame_number = numbered ? number : 0;
     picture.time_stamp = number * 40;
     picture.frame_rate = 25;
     std::vector<uint8_t> data(kSize, brightness);
@@ -69,6 +69,11 @@ TEST_F(Doubler, PutsAPictureBetweenTwoThatFollowEachOther) {
   Decode(11, 70);
   EXPECT_EQ(Displayed(6), (Pictures{{280, 100}, {300, 105}, {320, 110}, {400, 50}, {420, 60}, {440, 70}}));
   EXPECT_EQ(frame_rate, 50);
+}
+
+TEST_F(Doubler, GoesByTimeWhenFramesHaveNoNumbers) {
+  for (const uint32_t number : {1, 2, 4}) Decode(number, 10, kWidth, false);
+  EXPECT_EQ(Displayed(4), (Pictures{{40, 10}, {60, 10}, {80, 10}, {160, 10}}));
 }
 
 TEST_F(Doubler, PassesOnWhatItCanNotDouble) {

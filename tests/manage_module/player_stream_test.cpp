@@ -44,6 +44,13 @@ struct Stream {
     player.SetVideoWindow(nullptr, 0, 0);
     return result;
   }
+  uint32_t OpenWithoutHeader() {
+    uint8_t rubbish[39] = {};
+    const _MP_STREAM_DATA_ record = {0, sizeof(rubbish), rubbish};
+    const uint32_t result = player.OpenStream(&record);
+    player.SetVideoWindow(nullptr, 0, 0);
+    return result;
+  }
   uint32_t Push(uint32_t frame) {
     const _MP_STREAM_DATA_ data = {1, sizeof(frame), reinterpret_cast<uint8_t*>(&frame)};
     return player.InputData(&data, 0);
@@ -90,32 +97,54 @@ TEST(PlayerStream, PushingGoesOnWhileThePlayerIsPaused) {
   }
 }
 
+TEST(PlayerStream, SoundThatNobodyHearsHoldsNothingUp) {
+  for (const uint32_t mode : {0u, 1u}) {
+    Stream stream(mode, {.interval = 5, .has_sound = true});
+    std::atomic<uint32_t> last = 0;
+    stream.toy.on_display = [&](const Shown& shown) { last = shown.number; };
+    ASSERT_EQ(stream.Open(), MP_OK);
+    ASSERT_EQ(stream.player.Play(), MP_OK);
+    for (uint32_t i = 0; i < 60; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
+    ASSERT_EQ(stream.PushEnd(), MP_OK);
+    EXPECT_TRUE(Toy::Until([&] { return last == 59; })) << mode;
+    EXPECT_TRUE(stream.toy.TakeHeard().empty());
+  }
+}
+
 TEST(PlayerStream, FindsTheFormatOfAStreamWithoutAHeader) {
   struct Case {
     uint16_t format;
-    uint32_t accepted;     // chunks that are answered with 0
-    uint32_t first_shown;  // whether what was gathered is played
+    uint32_t accepted;  // chunks that are answered with 0
+    uint32_t shown;     // what was gathered is played
   };
   // Recognised with the tenth chunk.
   g_bytes_needed = 40;
-  for (const Case& is : {Case{kFormatProgramStream, 20, 10}, Case{kFormatMp4, 20, 0}, Case{kFormatAvi, 9, 0},
+  for (const Case& is : {Case{kFormatProgramStream, 20, 20}, Case{kFormatMp4, 20, 20}, Case{kFormatAvi, 9, 0},
                          Case{kFormatNone, 20, 0}}) {
     g_format = {};
     g_format.system_format = is.format;
     g_format.video_codec = kCodecH264;
     Stream stream(1, {.group = 10, .interval = 5, .format = is.format});
-    uint8_t rubbish[39] = {};
-    const _MP_STREAM_DATA_ header = {0, sizeof(rubbish), rubbish};
-    ASSERT_EQ(stream.player.OpenStream(&header), MP_OK);
-    stream.player.SetVideoWindow(nullptr, 0, 0);
+    ASSERT_EQ(stream.OpenWithoutHeader(), MP_OK);
     EXPECT_EQ(stream.player.Play(), MP_OK);
     uint32_t accepted = 0;
-    for (uint32_t i = 1; i <= 20; ++i) accepted += stream.Push(i) == MP_OK;
+    for (uint32_t i = 0; i < 20; ++i) accepted += stream.Push(i) == MP_OK;
     EXPECT_EQ(accepted, is.accepted);
-    if (is.format != kFormatProgramStream) continue;
-    ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 11; }));
-    EXPECT_EQ(stream.toy.TakeShownNumbers()[0], is.first_shown);
+    EXPECT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == is.shown; })) << is.format;
   }
+}
+
+TEST(PlayerStream, EndsWhenItsFormatIsNeverFound) {
+  g_bytes_needed = UINT32_MAX;
+  Stream stream(1);
+  ASSERT_EQ(stream.OpenWithoutHeader(), MP_OK);
+  int ends = 0;
+  stream.player.RegisterPlayEndCB([](void*, void* count, int) { ++*static_cast<int*>(count); }, &ends);
+  EXPECT_EQ(stream.player.Play(), MP_OK);
+  for (uint32_t i = 0; i < 20; ++i) EXPECT_EQ(stream.Push(i), MP_OK);
+  EXPECT_EQ(ends, 0);
+  EXPECT_EQ(stream.PushEnd(), MP_OK);
+  EXPECT_EQ(ends, 1);
 }
 
 TEST(PlayerStream, TakesTheSessionTextBeforeThePackets) {

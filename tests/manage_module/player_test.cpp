@@ -228,6 +228,22 @@ TEST(Player, ShowsEachFrameAtItsTime) {
   }
 }
 
+TEST(Player, ShowsAFrameATickWhenItsTimesDoNotCount) {
+  Player player({.frames = 40, .interval = 40});
+  ASSERT_EQ(player.is.SetDisplayMode(0), MP_OK);
+  ASSERT_EQ(player.is.OpenFile("toy"), MP_OK);
+  player.is.SetVideoWindow(nullptr, 0, 0);
+  ASSERT_EQ(player.is.Play(), MP_OK);
+  ASSERT_EQ(player.is.SetPlaySpeed(4), MP_OK);
+  // The stream's rate turns out to be another.
+  ASSERT_EQ(player.is.SetTimePerFrame(80), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() == 40; }));
+  const std::vector<Shown> shown = player.toy.TakeShown();
+  EXPECT_NEAR(static_cast<double>(shown[35].at - shown[5].at) / 30, 20, 4);
+  ASSERT_EQ(player.is.Pause(), MP_OK);
+  EXPECT_TRUE(Toy::Until([&] { return player.toy.refreshes > 0; }));
+}
+
 TEST(Player, RefusesWhatItsStateDoesNotAllow) {
   Player player;
   int speed = 0;

@@ -1,4 +1,4 @@
-// Under the sanitizers these find whatever trusts a number of the file.
+// Under the sanitizers these find whatever trusts a number of the file. Each --gtest_random_seed damages other places.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -52,7 +52,7 @@ TEST(InspectionOfDamagedFiles, AFileMayEndAnywhere) {
 }
 
 TEST(InspectionOfDamagedFiles, AnyBytesMayBeWrong) {
-  std::mt19937 random(1);
+  std::mt19937 random(uint32_t(GTEST_FLAG_GET(random_seed)));
   for (const Sample& sample : Samples()) {
     SCOPED_TRACE(sample.name);
     for (int run = 0; run < 1500; ++run) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <thread>
 #include <vector>
 
 #include "render/GR_Fisheye.h"
@@ -90,6 +91,21 @@ TEST_F(FisheyeTest, EveryEffectShowsItsPartOfTheWorld) {
     EXPECT_TRUE(GR_DelSubPort(fisheye_, 1));
     EXPECT_FALSE(GR_Display(fisheye_, 1, window_, 0, 0));
   }
+}
+
+TEST_F(FisheyeTest, SettingsDontWaitForACallback) {
+  const auto draw = [](void* fisheye, uint32_t port, uint32_t, void*, uint32_t, uint32_t) {
+    std::thread([=] {
+      const uint32_t black[] = {0, 0, 0, 255};
+      EXPECT_TRUE(GR_FEC_UpDatePTZPosition(fisheye, port, 0.1f, 0.1f));
+      EXPECT_TRUE(GR_SetDisplayRect(fisheye, port, black, 0));
+    }).join();
+  };
+  ASSERT_TRUE(GR_AddSubPort(fisheye_, 1, 3));
+  ASSERT_TRUE(GR_SetCallBack(fisheye_, 1, 1, draw, fisheye_));
+  ASSERT_TRUE(GR_Display(fisheye_, 1, window_, 0, 0));
+  const auto shot = screen_->Look(window_);
+  EXPECT_EQ(shot.Rgb(100, 100), 0u) << "filled once the view was drawn";
 }
 
 TEST_F(FisheyeTest, OutlinesTheViewsOfAnotherHandle) {

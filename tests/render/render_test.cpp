@@ -66,6 +66,7 @@ class RenderTest : public testing::Test {
 
 TEST_F(RenderTest, FillsItsWindow) {
   void* window = screen_->Open(100, 50, 300, 200);
+  ASSERT_TRUE(SR_AddSubPort(renderer_, window, 0, 0));
   EXPECT_FALSE(SR_Display(renderer_, 0, window));  // no picture
   ASSERT_TRUE(SR_UpdateFrameData(renderer_, picture_.data(), kWidth, kHeight, nullptr));
   ASSERT_TRUE(SR_Display(renderer_, 0, window));

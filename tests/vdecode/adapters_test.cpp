@@ -343,6 +343,13 @@ TEST(Hevc, GivesEightBitsAndTheCroppedPicture) {
   EXPECT_EQ(answer.info.height, 128u);
   ExpectPicture(frame.Picture(), 192, 128);
 
+  // Without a crop too the picture is smaller than the samples that the codec wrote.
+  std::fill(g_fake.words + 5, g_fake.words + 9, 0);
+  EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 20, &info), 0);
+  EXPECT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecOk);
+  EXPECT_EQ(answer.info.width, 200u);
+  EXPECT_TRUE(answer.info.size_changed);
+
   // A key frame without parameter sets changes nothing, another bit depth asks for a new instance.
   EXPECT_EQ(decoder.CheckSpecData(key_frame.data() + 14, 6, &info), 0);
   EXPECT_EQ(info.high_bit_depth, 1u);

@@ -4,7 +4,10 @@
 
 #include <algorithm>
 #include <string>
+#include <thread>
 #include <vector>
+
+#include "common/CallbackMark.h"
 
 namespace {
 
@@ -16,6 +19,8 @@ struct Library {
   bool refuses = false;
   std::vector<std::string> calls;
   IntelCircle circle = {};
+  GR_DrawCallback callback = nullptr;
+  void* user = nullptr;
 
   int Note(const char* what, void* handle, uint32_t port) {
     calls.push_back(what + std::to_string((reinterpret_cast<uintptr_t>(handle) - 1) % 4) + ":" + std::to_string(port));
@@ -40,9 +45,16 @@ const FisheyeLibrary* Load() {
     made.GR_AddSubPort = [](void* h, uint32_t port, int) { return g_library.Note("add", h, port); };
     made.GR_AddSubPortEx = [](void* h, void*, uint32_t port, int) { return g_library.Note("window", h, port); };
     made.GR_DelSubPort = [](void* h, uint32_t port) { return g_library.Note("delete", h, port); };
-    made.GR_Display = [](void* h, uint32_t port, void*, int, int) { return g_library.Note("draw", h, port); };
+    made.GR_Display = [](void* h, uint32_t port, void*, int, int) {
+      if (g_library.callback) g_library.callback(g_library.user, port, 0, nullptr, 64, 48);
+      return g_library.Note("draw", h, port);
+    };
     made.GR_SetDisplayRect = [](void*, uint32_t, const uint32_t*, int) { return 1; };
-    made.GR_SetCallBack = [](void*, uint32_t, int, GR_DrawCallback, void*) { return 1; };
+    made.GR_SetCallBack = [](void*, uint32_t, int, GR_DrawCallback function, void* user) {
+      g_library.callback = function;
+      g_library.user = user;
+      return 1;
+    };
     made.GR_FEC_UpDatePTZPosition = [](void* h, uint32_t port, float, float) {
       return g_library.Note("move", h, port);
     };
@@ -175,6 +187,35 @@ TEST_F(Fisheye, DrawsEveryViewAndOutlinesTheMovableOnes) {
   EXPECT_EQ(std::ranges::count(g_library.Take(), "move3:1"), 1);
   EXPECT_EQ(views_.FEC_DelPort(1), MP_OK);
   EXPECT_EQ(g_library.Take(), (Calls{"delete0:1", "delete1:1", "delete2:1", "delete3:1"}));
+}
+
+// A callback may wait for another thread of the application, which may be using the very views.
+TEST_F(Fisheye, ACallbackHoldsUpNobody) {
+  const int port = Open(3, 0x100);
+  struct Application {
+    FisheyeViews& views;
+    int answers = 0;
+  } application{views_};
+  const auto draw = [](void* user, uint32_t sub_port, uint32_t, void*, uint32_t width, uint32_t) {
+    auto& self = *static_cast<Application*>(user);
+    EXPECT_TRUE(InCallback());
+    EXPECT_EQ(width, 64u);
+    std::thread([&] {
+      tagFECParam param;
+      const int number = static_cast<int>(sub_port);
+      self.answers += self.views.IsOn();
+      self.answers += self.views.FEC_GetParam(number, &param) == MP_OK;
+      self.answers += self.views.ProcessFishEyeInfo({0, 1, 0, 1, 64, 48}) == MP_OK;
+      self.answers += self.views.FEC_DelPort(number) == MP_OK;
+      self.answers += self.views.FEC_Disable() == MP_OK;
+      EXPECT_EQ(g_library.alive, 4) << "the handles are in use";
+    }).join();
+  };
+  ASSERT_EQ(views_.FEC_SetCallBack(port, draw, &application), MP_OK);
+  const uint8_t picture[6] = {};
+  views_.Show(picture, 2, 2);
+  EXPECT_EQ(application.answers, 5);
+  EXPECT_EQ(g_library.alive, 0);
 }
 
 TEST_F(Fisheye, Scans) {

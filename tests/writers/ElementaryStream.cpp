@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <stdexcept>
 
 namespace writers {
@@ -16,13 +17,19 @@ std::vector<ElementaryFrame> ReadElementaryStream(const std::string& path) {
   ByteString bytes = ReadFile(path);
   std::ifstream list(path + ".txt");
   std::vector<ElementaryFrame> frames;
-  size_t size = 0;
-  char type = 0;
-  for (size_t at = 0; list >> size >> type; at += size) {
+  size_t at = 0;
+  for (std::string line; std::getline(list, line);) {
+    std::istringstream fields(line);
+    size_t size = 0;
+    char type = 0;
+    uint32_t place = 0;
+    fields >> size >> type;
+    if (!(fields >> place)) place = static_cast<uint32_t>(frames.size());
     if (size > bytes.size() - at) throw std::runtime_error("the list of " + path + " is of another file");
     frames.push_back(
         {ByteString(bytes.begin() + static_cast<ptrdiff_t>(at), bytes.begin() + static_cast<ptrdiff_t>(at + size)),
-         type});
+         type, place});
+    at += size;
   }
   return frames;
 }

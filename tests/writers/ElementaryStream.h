@@ -9,10 +9,11 @@ namespace writers {
 
 struct ElementaryFrame {
   ByteString data;
-  char type;  // I, P or B
+  char type;           // I, P or B
+  uint32_t place = 0;  // in the order of display
 };
 
-// The frames of a raw stream whose list lies beside it: a line "size type" each.
+// The frames of a raw stream whose list lies beside it: a line "size type" each, or "size type place".
 std::vector<ElementaryFrame> ReadElementaryStream(const std::string& path);
 ByteString ReadFile(const std::string& path);
 

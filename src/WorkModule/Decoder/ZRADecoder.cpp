@@ -49,6 +49,7 @@ void CZRADecoder::Close() {
   decoder_ = nullptr;
   initialised_ = false;
   pin_connected_ = false;
+  record_ = {};
   decode_type_ = kInitialType;
   time_per_frame_ = 0;
   sound_ = {};
@@ -82,22 +83,34 @@ uint32_t CZRADecoder::GetTimePerFrame(uint32_t* ms) {
 
 uint32_t CZRADecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
   if (!data || length == 0 || !info) return OutputData();
-  const AUDIO_DEC_PARA record = *static_cast<const AUDIO_DEC_PARA*>(info);
+  record_ = *static_cast<const AUDIO_DEC_PARA*>(info);
   if (!initialised_) {
-    if (const uint32_t result = InitDecoder(record.bit_rate); result != MP_OK) return result;
+    if (const uint32_t result = InitDecoder(record_.bit_rate); result != MP_OK) return result;
     initialised_ = true;
   }
   if ((decode_type_ & kDecodeSound) == 0) return MP_OK;
   if (const uint32_t result = ADecodeFrame(data, length); result != MP_OK) return result;
+  return HandOn();
+}
+
+uint32_t CZRADecoder::PushRemainData() {
+  if (!initialised_ || !IsPacked(codec_) || (decode_type_ & kDecodeSound) == 0) return MP_OK;
+  constexpr uint8_t kNothing = 0;
+  if (ADecodeFrame(&kNothing, 0) != MP_OK) return MP_OK;
+  record_.time_stamp += time_per_frame_;
+  return HandOn();
+}
+
+uint32_t CZRADecoder::HandOn() {
   if (!pin_connected_ && owner_) {
     const _PIN_PROP_ property = {kPinAudio};
     owner_->ConnectPin(static_cast<int>(channel_), &property);
     pin_connected_ = true;
   }
-  wave_ = DescribeSound(record);
+  wave_ = DescribeSound();
   time_per_frame_ =
       wave_.bytes_per_second == 0 ? 40 : static_cast<uint32_t>(uint64_t{sound_.length} * 1000 / wave_.bytes_per_second);
-  DoDecodeCallback(record);
+  DoDecodeCallback();
   return decode_type_ & kNotRendered ? uint32_t{MP_OK} : OutputData();
 }
 
@@ -133,21 +146,21 @@ uint32_t CZRADecoder::ADecodeFrame(const uint8_t* data, uint32_t length) {
 }
 
 // What the codec doesn't tell comes from the stream, or from what the codec is always used with.
-_WAVE_INFO_TAG CZRADecoder::DescribeSound(const AUDIO_DEC_PARA& record) const {
+_WAVE_INFO_TAG CZRADecoder::DescribeSound() const {
   uint32_t rate = sound_.sample_rate;
   uint32_t bits = 16;
   uint32_t channels = 1;
   if (IsPcm(codec_)) {
-    rate = record.sample_rate;
-    bits = record.bits_per_sample;
-    if (record.channels == 2) channels = 2;
+    rate = record_.sample_rate;
+    bits = record_.bits_per_sample;
+    if (record_.channels == 2) channels = 2;
   } else if (IsPacked(codec_)) {
     if (sound_.channels != 0) channels = sound_.channels;
-    if (rate == 0) rate = record.sample_rate;
+    if (rate == 0) rate = record_.sample_rate;
   } else if (DecoderOf(codec_) == kAdecG722) {
     rate = 16000;
   } else {
-    rate = record.sample_rate != 0 ? record.sample_rate : 8000;
+    rate = record_.sample_rate != 0 ? record_.sample_rate : 8000;
   }
   _WAVE_INFO_TAG wave = {};
   wave.format_tag = 1;
@@ -157,11 +170,11 @@ _WAVE_INFO_TAG CZRADecoder::DescribeSound(const AUDIO_DEC_PARA& record) const {
   wave.bytes_per_second = wave.block_align * rate;
   wave.bits_per_sample = static_cast<uint16_t>(bits);
   wave.length = sound_.length;
-  wave.time_stamp = record.time_stamp;
+  wave.time_stamp = record_.time_stamp;
   return wave;
 }
 
-void CZRADecoder::DoDecodeCallback(const AUDIO_DEC_PARA& record) {
+void CZRADecoder::DoDecodeCallback() {
   constexpr uint32_t kSamples = 101;
   CMPLock lock(callback_mutex_);
   if (!decode_callback_) return;
@@ -169,8 +182,8 @@ void CZRADecoder::DoDecodeCallback(const AUDIO_DEC_PARA& record) {
   frame.type = kSamples;
   frame.data_length = sound_.length;
   frame.frame_number = 0xFFFFFFFF;
-  frame.time_stamp = record.time_stamp;
-  frame.time_per_frame = record.frame_interval;
+  frame.time_stamp = record_.time_stamp;
+  frame.time_per_frame = record_.frame_interval;
   frame.width = wave_.channels;
   frame.height = wave_.samples_per_second;
   frame.bits_per_sample = wave_.bits_per_sample;

@@ -19,6 +19,8 @@ class CZRADecoder final : public IDecoder {
   uint32_t RegisterDecodeCB(MP_DecodeCB function, void* user) override;
   uint32_t ResetDecode() override { return MP_OK; }
   uint32_t ResetModual() override;
+  // At the end of the stream: the frame that the codec holds back.
+  uint32_t PushRemainData() override;
   uint32_t GetTimePerFrame(uint32_t* ms) override;
 
  private:
@@ -35,8 +37,9 @@ class CZRADecoder final : public IDecoder {
   void Close();
   uint32_t InitDecoder(uint32_t bit_rate);
   uint32_t ADecodeFrame(const uint8_t* data, uint32_t length);
-  _WAVE_INFO_TAG DescribeSound(const AUDIO_DEC_PARA& record) const;
-  void DoDecodeCallback(const AUDIO_DEC_PARA& record);
+  uint32_t HandOn();
+  _WAVE_INFO_TAG DescribeSound() const;
+  void DoDecodeCallback();
   uint32_t OutputData();
 
   IDecoderStage* const owner_;
@@ -49,8 +52,9 @@ class CZRADecoder final : public IDecoder {
   bool initialised_ = false;
   bool pin_connected_ = false;
   void* decoder_ = nullptr;
-  GrowingBuffer copy_;  // of sound that needs no decoding
-  Sound sound_;         // of the last frame
+  GrowingBuffer copy_;          // of sound that needs no decoding
+  AUDIO_DEC_PARA record_ = {};  // of the last frame, as are the next two
+  Sound sound_;
   _WAVE_INFO_TAG wave_ = {};
 
   CMPMutex callback_mutex_;

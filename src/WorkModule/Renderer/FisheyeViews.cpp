@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "ZR_CrossPlatformLib/ZR_Library.h"
+#include "common/CallbackMark.h"
 
 namespace {
 
@@ -75,31 +76,49 @@ bool FisheyeLibrary::Load() {
 #undef FIND
 }
 
-uint32_t FisheyeViews::FEC_Enable(uint32_t engine) {
+FisheyeViews::Handles::~Handles() {
+  for (void* each : handle) {
+    if (each) library.GR_DestroyHandle(each);
+  }
+}
+
+void* FisheyeViews::Handles::Of(const View& view) const {
+  return handle[GroupOf(view.effect)];
+}
+
+void FisheyeViews::Handles::Draw(uint32_t port, const View& view) const {
+  library.GR_Display(Of(view), port, view.window, 0, 0);
+}
+
+uint32_t FisheyeViews::FEC_Enable(uint32_t engine, uint32_t layer) {
+  constexpr int kConfigLayer = 0x420;
   const CMPLock lock(mutex_);
   if (library_) return kFisheyeOnAlready;
   const FisheyeLibrary* const library = load_();
   if (!library) return kFisheyeOff;
-  if (!TakePlace()) return kFisheyeTooManyPlayers;
-  library_ = library;
   const int mode = engine == 1 || engine == 2 ? 1 : engine == 3 ? 3 : 0;
-  for (void*& handle : handles_) {
+  const auto handles = std::make_shared<Handles>(*library);
+  if (!TakePlace()) return kFisheyeTooManyPlayers;
+  for (void*& handle : handles->handle) {
     handle = library->GR_CreateHandle();
-    if (handle && library->GR_Init(handle, 1, mode) != 0) continue;
-    FEC_Disable();
-    return kFisheyeOff;
+    if (!handle || library->GR_Init(handle, 1, mode) == 0) {
+      --players;
+      return kFisheyeOff;
+    }
+    if (layer == 1) library->GR_SetConfig(handle, kConfigLayer, &layer);
   }
+  library_ = library;
+  handles_ = handles;
+  is_on_ = true;
   return MP_OK;
 }
 
 uint32_t FisheyeViews::FEC_Disable() {
   const CMPLock lock(mutex_);
   if (!library_) return kFisheyeOff;
-  for (void*& handle : handles_) {
-    if (handle) library_->GR_DestroyHandle(handle);
-    handle = nullptr;
-  }
   library_ = nullptr;
+  handles_.reset();
+  is_on_ = false;
   --players;
   views_ = {};
   circle_ = {};
@@ -107,25 +126,20 @@ uint32_t FisheyeViews::FEC_Disable() {
   return MP_OK;
 }
 
-bool FisheyeViews::IsOn() {
-  const CMPLock lock(mutex_);
-  return library_ != nullptr;
+void* FisheyeViews::HandleOf(const View& view) const {
+  return handles_->Of(view);
 }
 
 FisheyeViews::View* FisheyeViews::Find(int port, uint32_t* result) {
   *result = MP_OK;
   if (!library_) {
     *result = kFisheyeOff;
-  } else if (port < 1 || port >= static_cast<int>(kViews)) {
+  } else if (!IsViewNumber(port)) {
     *result = kFisheyeViewNumber;
   } else if (!views_[static_cast<uint32_t>(port)].open) {
     *result = kFisheyeNotOpen;
   }
   return *result == MP_OK ? &views_[static_cast<uint32_t>(port)] : nullptr;
-}
-
-void* FisheyeViews::HandleOf(const View& view) const {
-  return handles_[GroupOf(view.effect)];
 }
 
 uint32_t FisheyeViews::FEC_GetPort(tagFECPlaceType place, tagFECCorrectType correction, int* port) {
@@ -161,7 +175,7 @@ uint32_t FisheyeViews::FEC_DelPort(int port) {
   View* const view = Find(port, &result);
   if (!view) return result;
   // The others outline a movable view.
-  for (void* handle : handles_) {
+  for (void* handle : handles_->handle) {
     if (view->IsPtz() || handle == HandleOf(*view)) library_->GR_DelSubPort(handle, static_cast<uint32_t>(port));
   }
   *view = {};
@@ -170,8 +184,8 @@ uint32_t FisheyeViews::FEC_DelPort(int port) {
 
 uint32_t FisheyeViews::SetColour(int port, View* view, const uint8_t (&colour)[4]) {
   std::copy_n(colour, 4, view->colour.begin());
-  for (void* handle : handles_) {
-    if (view->IsPtz() ? handle == handles_[kMovable] : handle != HandleOf(*view)) continue;
+  for (void* handle : handles_->handle) {
+    if (view->IsPtz() ? handle == handles_->handle[kMovable] : handle != HandleOf(*view)) continue;
     if (library_->GR_SetCurrentPTZColor(handle, static_cast<uint32_t>(port), colour) == 0) return kFisheyeFailed;
   }
   return MP_OK;
@@ -195,7 +209,7 @@ uint32_t FisheyeViews::UpdateView(int port, View* view, const tagFECParam& param
   if (has(FEC_UPDATE_CIRCLE)) {
     if (!IsCircle(param.left, param.right, param.top, param.bottom)) return kFisheyeCircle;
     circle_ = {param.left, param.right, param.top, param.bottom, 0, 0};
-    for (void* each : handles_) {
+    for (void* each : handles_->handle) {
       if (library_->GR_FEC_UpDateCircyeParam(each, number, param.left, param.right, param.top, param.bottom) == 0) {
         return kFisheyeCircle;
       }
@@ -220,15 +234,19 @@ uint32_t FisheyeViews::UpdateView(int port, View* view, const tagFECParam& param
 }
 
 uint32_t FisheyeViews::FEC_SetParam(int port, const tagFECParam* param) {
-  const CMPLock lock(mutex_);
+  CMPLock lock(mutex_);
   if (!param) return kFisheyeNullPointer;
   uint32_t result;
   View* const view = Find(port, &result);
   if (!view) return result;
   if (param->update & FEC_UPDATE_COLOUR) result = SetColour(port, view, param->colour);
   if (result == MP_OK) result = UpdateView(port, view, *param);
-  if (result == MP_OK && view->window) Draw(static_cast<uint32_t>(port), *view);
-  return result;
+  if (result != MP_OK || !view->window) return result;
+  const View drawn = *view;
+  const std::shared_ptr<const Handles> handles = handles_;
+  lock.Leave();
+  handles->Draw(static_cast<uint32_t>(port), drawn);
+  return MP_OK;
 }
 
 uint32_t FisheyeViews::FEC_GetParam(int port, tagFECParam* param) {
@@ -275,15 +293,20 @@ uint32_t FisheyeViews::FEC_SetWnd(int port, void* window) {
 
 uint32_t FisheyeViews::FEC_SetCallBack(int port, MP_FECDrawCB function, void* user) {
   const CMPLock lock(mutex_);
+  if (!IsViewNumber(port)) return kFisheyeViewNumber;
   uint32_t result;
-  const View* const view = Find(port, &result);
-  if (view) library_->GR_SetCallBack(HandleOf(*view), static_cast<uint32_t>(port), 1, function, user);
-  return result;
+  View* const view = Find(port, &result);
+  if (!view) return result;
+  view->callback = function;
+  view->user = user;
+  library_->GR_SetCallBack(HandleOf(*view), static_cast<uint32_t>(port), 1, OnDraw, this);
+  return MP_OK;
 }
 
 uint32_t FisheyeViews::FEC_Scan(int port, float step, float* x, float* y) {
   const CMPLock lock(mutex_);
   if (!x || !y) return kFisheyeNullPointer;
+  if (!IsViewNumber(port)) return kFisheyeViewNumber;
   uint32_t result;
   View* const view = Find(port, &result);
   if (!view) return result;
@@ -334,7 +357,7 @@ uint32_t FisheyeViews::FEC_SetPTZOutLineShowMode(tagFECShowMode mode) {
   if (mode > 2) return MP_E_PARAMETER;
   if (!library_) return kFisheyeOff;
   for (const Group group : {kUncorrected, kPanorama, kTwoHalves}) {
-    if (library_->GR_SetPTZOutLineShowMode(handles_[group], mode) == 0) return kFisheyeFailed;
+    if (library_->GR_SetPTZOutLineShowMode(handles_->handle[group], mode) == 0) return kFisheyeFailed;
   }
   if (mode != 0) marks_positions_ = mode == 1;
   return MP_OK;
@@ -354,37 +377,70 @@ uint32_t FisheyeViews::GetFECCaptureData(uint32_t port, uint32_t format) {
 uint32_t FisheyeViews::ResetFishEyeHardFlag() {
   constexpr int kHardwareFlag = 1024;
   const CMPLock lock(mutex_);
-  for (void* handle : handles_) {
+  if (!library_) return MP_OK;
+  for (void* handle : handles_->handle) {
     uint32_t off = 0;
-    if (handle) library_->GR_SetConfig(handle, kHardwareFlag, &off);
+    library_->GR_SetConfig(handle, kHardwareFlag, &off);
   }
   return MP_OK;
 }
 
-void FisheyeViews::Draw(uint32_t port, const View& view) {
-  library_->GR_Display(HandleOf(view), port, view.window, 0, 0);
+// While a view is drawn.
+void FisheyeViews::OnDraw(void* user, uint32_t port, uint32_t reserved, void* context, uint32_t width,
+                          uint32_t height) {
+  auto& self = *static_cast<FisheyeViews*>(user);
+  MP_FECDrawCB callback;
+  void* callback_user;
+  {
+    const CMPLock lock(self.mutex_);
+    callback = self.views_[port].callback;
+    callback_user = self.views_[port].user;
+  }
+  if (!callback) return;
+  const CallbackMark mark(CallbackKind::kOther);
+  callback(callback_user, port, reserved, context, width, height);
+}
+
+// The movable views, on one that isn't.
+void FisheyeViews::Outline(const View& on) {
+  void* const handle = HandleOf(on);
+  for (uint32_t port = 1; port < kViews; ++port) {
+    const View& movable = views_[port];
+    if (!movable.open || !movable.IsPtz()) continue;
+    if (marks_positions_) {
+      library_->GR_FEC_UpDatePTZPosition(handle, port, movable.x, movable.y);
+    } else if (movable.range[0] != 0) {
+      library_->GR_SetRangePoints(handle, port, movable.range[0], movable.range[1]);
+    }
+  }
 }
 
 void FisheyeViews::Show(const uint8_t* picture, uint32_t width, uint32_t height) {
-  const CMPLock lock(mutex_);
-  if (!library_ || std::none_of(views_.begin(), views_.end(), [](const View& view) { return view.open; })) return;
-  for (void* handle : handles_) library_->GR_UpdateFrameData(handle, picture, width, height);
+  std::shared_ptr<const Handles> handles;
+  {
+    const CMPLock lock(mutex_);
+    const bool has_view = std::any_of(views_.begin(), views_.end(), [](const View& view) { return view.open; });
+    if (has_view) handles = handles_;
+  }
+  if (!handles) return;
+  for (void* handle : handles->handle) handles->library.GR_UpdateFrameData(handle, picture, width, height);
   for (uint32_t port = 1; port < kViews; ++port) {
-    View& view = views_[port];
-    if (!view.open || !view.window) continue;
-    Draw(port, view);
-    if (view.IsPtz()) {
-      library_->GR_GetRangePoints(HandleOf(view), port, &view.range[0], &view.range[1]);
-      continue;
+    View view;
+    {
+      const CMPLock lock(mutex_);
+      view = views_[port];
     }
-    for (uint32_t other = 1; other < kViews; ++other) {
-      const View& movable = views_[other];
-      if (!movable.open || !movable.IsPtz()) continue;
-      if (marks_positions_) {
-        library_->GR_FEC_UpDatePTZPosition(HandleOf(view), other, movable.x, movable.y);
-      } else if (movable.range[0] != 0) {
-        library_->GR_SetRangePoints(HandleOf(view), other, movable.range[0], movable.range[1]);
-      }
+    if (!view.open || !view.window) continue;
+    handles->Draw(port, view);
+
+    const CMPLock lock(mutex_);
+    if (handles_ != handles) return;
+    View& drawn = views_[port];
+    if (!drawn.open) continue;
+    if (drawn.IsPtz()) {
+      handles->library.GR_GetRangePoints(handles->Of(drawn), port, &drawn.range[0], &drawn.range[1]);
+    } else {
+      Outline(drawn);
     }
   }
 }
@@ -410,7 +466,7 @@ uint32_t FisheyeViews::ProcessFishEyeInfo(const IntelCircle& data) {
   }
   uint32_t result = MP_OK;
   for (uint32_t port = 1; port < kViews; ++port) {
-    for (void* handle : handles_) {
+    for (void* handle : handles_->handle) {
       if (library_->GR_FEC_UpDateCircyeParam(handle, port, circle_.left, circle_.right, circle_.top, circle_.bottom) ==
           0) {
         result = kFisheyeCircle;

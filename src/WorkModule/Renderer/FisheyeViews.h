@@ -1,6 +1,8 @@
 #pragma once
 
 #include <array>
+#include <atomic>
+#include <memory>
 
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "common/IntelInfo.h"
@@ -59,6 +61,9 @@ enum FisheyeResult : uint32_t {
 
 // Up to 31 views of one player's fisheye picture, each in a window of its own. The library draws views of one handle
 // alike, so they are spread over four by what they show. Answers 0, a FisheyeResult or one of the MP_E_ codes.
+//
+// The lock is never held while a view is drawn, since the application's callback runs then. So only what draws, Show
+// and FEC_SetParam, may wait for a callback.
 class FisheyeViews {
  public:
   using Loader = const FisheyeLibrary* (*)();
@@ -67,10 +72,11 @@ class FisheyeViews {
   FisheyeViews(const FisheyeViews&) = delete;
   FisheyeViews& operator=(const FisheyeViews&) = delete;
 
-  // engine: 1 to 3, how pictures are drawn. At most four players at a time.
-  uint32_t FEC_Enable(uint32_t engine);
+  // engine: 1 to 3, how pictures are drawn. layer: 1 when the application asked for a layer of its own. At most four
+  // players at a time.
+  uint32_t FEC_Enable(uint32_t engine, uint32_t layer = 0);
   uint32_t FEC_Disable();
-  bool IsOn();
+  bool IsOn() const { return is_on_; }
 
   uint32_t FEC_GetPort(tagFECPlaceType place, tagFECCorrectType correction, int* port);
   uint32_t FEC_DelPort(int port);
@@ -111,20 +117,38 @@ class FisheyeViews {
     uintptr_t range[2] = {};
     float scan = kNotScanning;
     bool scan_back = false;
+    MP_FECDrawCB callback = nullptr;
+    void* user = nullptr;
 
     bool IsPtz() const { return effect >= 1 && effect <= 3; }
   };
 
+  // The library's handles. Whoever draws keeps them while the views are switched off.
+  struct Handles {
+    explicit Handles(const FisheyeLibrary& from) : library(from) {}
+    ~Handles();
+    Handles(const Handles&) = delete;
+    Handles& operator=(const Handles&) = delete;
+    void* Of(const View& view) const;
+    void Draw(uint32_t port, const View& view) const;
+
+    const FisheyeLibrary& library;
+    std::array<void*, 4> handle = {};
+  };
+
+  static bool IsViewNumber(int port) { return port >= 1 && port < static_cast<int>(kViews); }
   View* Find(int port, uint32_t* result);
   void* HandleOf(const View& view) const;
   uint32_t UpdateView(int port, View* view, const tagFECParam& param);
   uint32_t SetColour(int port, View* view, const uint8_t (&colour)[4]);
-  void Draw(uint32_t port, const View& view);
+  void Outline(const View& on);
+  static void OnDraw(void* user, uint32_t port, uint32_t reserved, void* context, uint32_t width, uint32_t height);
 
   const Loader load_;
+  std::atomic<bool> is_on_ = false;
   CMPMutex mutex_;
-  const FisheyeLibrary* library_ = nullptr;  // while on
-  std::array<void*, 4> handles_ = {};
+  const FisheyeLibrary* library_ = nullptr;  // while on, as are the handles
+  std::shared_ptr<const Handles> handles_;
   std::array<View, kViews> views_;
   IntelCircle circle_ = {};
   bool circle_chosen_ = false;

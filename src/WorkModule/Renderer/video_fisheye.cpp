@@ -2,12 +2,11 @@
 #include "src/WorkModule/Renderer/VideoDisplay.h"
 
 uint32_t CVideoDisplay::FEC_Enable() {
-  _VIDEO_ENGINE_ engine;
-  {
-    CMPLock lock(main_mutex_);
-    engine = video_engine_;
-  }
-  return fisheye_.FEC_Enable(engine);
+  CMPLock lock(main_mutex_);
+  const _VIDEO_ENGINE_ engine = video_engine_;
+  const uint32_t layer = opengl_layer_;
+  lock.Leave();
+  return fisheye_.FEC_Enable(engine, layer);
 }
 
 uint32_t CVideoDisplay::FEC_GetCurrentPTZPort(float x, float y, uint32_t* port) {

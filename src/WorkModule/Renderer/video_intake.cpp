@@ -202,7 +202,8 @@ uint32_t CVideoDisplay::DirectPlay(uint8_t* data, uint32_t length, uint8_t* priv
   if (description->type == kRenderYv12 && !IsWhole(*description, length)) return MP_E_PARAMETER;
   const bool has_private = private_data && private_length != kNoData && private_length >= kIntelInfoSize;
   CMPLock lock(main_mutex_);
-  if (!queues_[kMain]) return MP_OK;
+  // A seek may come before the first picture.
+  if (const uint32_t result = CreateQueue(kMain, length); result != MP_OK) return result;
   return queues_[kMain]->InputMainData(data, length, has_private ? private_data : nullptr, private_length, kDataVideo,
                                        description);
 }

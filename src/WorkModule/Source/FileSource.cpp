@@ -144,6 +144,8 @@ void CFileSource::CopyFileInfo(const FILEANA_INFO& info) {
   if (const FILEANA_VIDEO_INFO* video = info.video[0]) {
     is.video = {video->codec,    video->first_frame, video->last_frame, video->start_time,
                 video->end_time, video->flags,       nullptr,           nullptr};
+    // Of an AVI file the analysis tells how many frames there are, and counts from 0.
+    if (info.system_format == kFormatAvi && is.video.last_frame > 0) --is.video.last_frame;
     if (video->absolute_start) {
       is.start = *video->absolute_start;
       is.video.absolute_start = &is.start;

@@ -38,6 +38,10 @@ LAST_8X8 = [0] + [1] * 15 + [2] * 16 + [3] * 8 + [4] * 8 + [5] * 4 + [6] * 4 + [
 LUMA_DC, LUMA_AC, LUMA_4X4, CHROMA_DC, CHROMA_AC, LUMA_8X8 = range(6)
 
 
+# Place of each scan position in a frame's 4x4 block, column by column.
+ZIGZAG = [0, 4, 1, 2, 5, 8, 12, 9, 6, 3, 7, 10, 13, 14, 11, 15]
+
+
 def quadrant(x, y):
     return (y >> 1) * 2 + (x >> 1)
 
@@ -70,7 +74,10 @@ class Macroblock:
 
 
 class MacroblockWriter:
-    """Writes the macroblocks of one slice. picture: those written so far, by place."""
+    """Writes the macroblocks of one slice. picture: those written so far, by place.
+
+    A slice may hide a mark: its bytes, taken one after the other, are the syndromes of chroma levels or of intra modes.
+    """
 
     def __init__(self, rng, slice_, picture, bits, cabac):
         self.rng, self.slice, self.picture, self.bits, self.cabac = rng, slice_, picture, bits, cabac
@@ -115,7 +122,7 @@ class MacroblockWriter:
     def make_intra(self, mb):
         rng = self.rng
         kinds = ["I4"] * 4 + ["I16"] * 4 + ["PCM"] + ["I8"] * 4 * self.slice.pps.transform8
-        mb.kind = rng.choice(kinds)
+        mb.kind = "I4" if self.slice.mark else rng.choice(kinds)
         usable = lambda n: bool(n) and (n.intra or not self.slice.pps.constrained_intra)
         left, top = (usable(n) for n in self.sides(mb))
         corner = usable(self.at(mb.x - 1, mb.y - 1))
@@ -127,6 +134,11 @@ class MacroblockWriter:
         mb.mode16 = rng.choice([2] + [0] * top + [1] * left + [3] * both)
         mb.chroma_mode = rng.choice([0] + [2] * top + [1] * left + [3] * both)
         mb.transform8 = mb.kind == "I8"
+        if self.slice.mark:
+            mb.modes = {(x, y): 2 for x in range(4) for y in range(4)}
+            if self.slice.mark_modes and mb.x and mb.y:
+                self.hide_in_modes(mb)
+            return
         step = 2 if mb.transform8 else 1
         if mb.kind != "I16":
             for y in range(0, 4, step):
@@ -137,6 +149,13 @@ class MacroblockWriter:
                     for i in range(step):
                         for j in range(step):
                             mb.modes[x + i, y + j] = mode
+
+    def hide_in_modes(self, mb):
+        """A nibble for each half of the blocks: vertical prediction stands for an even place, horizontal for an odd."""
+        byte = self.slice.mark.pop(0)
+        for half, place in enumerate((byte & 15, byte >> 4)):
+            if place:
+                mb.modes[self.blocks(mb)[8 * half + place // 2]] = place & 1
 
     def make_inter(self, mb):
         rng, slice_ = self.rng, self.slice
@@ -196,7 +215,7 @@ class MacroblockWriter:
     def make_residual(self, mb):
         rng = self.rng
         luma = rng.choice((0, 15)) if mb.kind == "I16" else rng.choice((0, 15, rng.randrange(16)))
-        mb.pattern = luma | rng.randrange(3) << 4
+        mb.pattern = luma | (2 if self.slice.mark else rng.randrange(3)) << 4
         if not mb.pattern and mb.kind != "I16":
             return
         if self.may_choose_transform(mb):
@@ -222,25 +241,34 @@ class MacroblockWriter:
                         # CABAC has no way to say that a coded 8x8 block is empty, and ffmpeg 5 deblocks as if none
                         # were when the first three are coded.
                         full = self.cabac is not None or luma & 7 == 7
-                        mb.levels[LUMA_8X8, x, y] = self.random_levels(64, full)
+                        mb.levels[LUMA_8X8, x, y] = self.random_levels(64, full, alone=True)
                 else:
-                    category = LUMA_AC if mb.kind == "I16" else LUMA_4X4
-                    mb.levels[category, x, y] = self.random_levels(15 if mb.kind == "I16" else 16)
+                    if mb.kind == "I16":
+                        mb.levels[LUMA_AC, x, y] = self.random_levels(15)
+                    else:
+                        mb.levels[LUMA_4X4, x, y] = self.random_levels(16, alone=True)
         for c in range(2):
             if mb.pattern >> 4:
                 mb.levels[CHROMA_DC, c, 0] = self.random_levels(4, chroma=True)
             if mb.pattern >> 4 == 2:
                 for b in range(4):
                     mb.levels[CHROMA_AC, c, b] = self.random_levels(15, chroma=True)
+        if self.slice.mark and not self.slice.mark_modes:
+            for pair in range(4):
+                byte = self.slice.mark.pop(0)
+                for i, place in enumerate((byte & 15, byte >> 4)):
+                    levels = [int(ZIGZAG[k + 1] == place) for k in range(15)]
+                    mb.levels[CHROMA_AC, pair // 2, 2 * (pair & 1) + i] = levels
 
-    def random_levels(self, count, never_empty=False, chroma=False):
-        """Few enough for the transform to stay within 16 bits, as the standard demands of an encoder."""
+    def random_levels(self, count, never_empty=False, chroma=False, alone=False):
+        """Few enough for the transform to stay within 16 bits, as the standard demands of an encoder. alone: nothing
+        is added to them, so one may be as large as there is a code for."""
         rng = self.rng
         levels = [0] * count
         # The chroma quantiser may be up to 12 above the other.
         budget = self.slice.sps.level_budget >> (self.qp + 12 * chroma) // 6
-        if self.slice.sps.long_levels and self.qp < 2 and not chroma and rng.random() < 0.1:
-            levels[0] = rng.choice((-1, 1)) * rng.randrange(1000, 2600)
+        if alone and self.slice.sps.long_levels and self.qp < 2 and rng.random() < 0.1:
+            levels[0] = rng.choice((-1, 1)) * rng.randrange(1500, 2300)
             return levels
         wanted = rng.choice((0, 1, 1, 2, 3, 5, count))
         top = rng.choice((1, 1, 2, 6, 40))

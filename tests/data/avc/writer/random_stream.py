@@ -3,9 +3,10 @@
     random_stream.py SEED OUT.264 [NAME=VALUE...]
 
 Values that are not given are drawn: fields, cabac, transform8, b, weighted, poc_type, refs, constrained_intra, scaling,
-slices, marking, width, height, pictures, direct_8x8_inference. Off unless given: gaps, and redundant, which puts spare
-copies of slices into the stream (2) or, for a decoder that can't do with them, just leaves their place (1). The
-pictures are noise; equality with another decoder is what counts.
+slices, marking, width, height, pictures, direct_8x8_inference. Off unless given: gaps; redundant, which puts spare
+copies of slices into the stream (2) or, for a decoder that can't do with them, just leaves their place (1); watermark,
+which hides a record in the first picture, in its chroma (1) or in its modes (2). The pictures are noise; equality with
+another decoder is what counts.
 """
 import random
 import sys
@@ -25,7 +26,7 @@ class Settings:
             "refs": rng.randint(1, 5), "constrained_intra": rng.random() < 0.3, "scaling": rng.random() < 0.3,
             "slices": rng.randint(1, 4), "marking": rng.random() < 0.5, "width": rng.randint(4, 6),
             "height": rng.choice((4, 6)), "pictures": 10, "direct_8x8_inference": rng.random() < 0.6,
-            "redundant": 0, "gaps": 0,
+            "redundant": 0, "gaps": 0, "watermark": 0,
         }
         draw.update(given)
         self.__dict__.update(draw)
@@ -36,7 +37,7 @@ class Settings:
         self.level_budget = 150 if self.scaling else 300
         self.long_levels = self.high and not self.scaling  # other profiles have no codes for them
         self.log2_frame_num = 4
-        self.log2_poc = 8
+        self.log2_poc = rng.choice((5, 8))
         self.chroma_offsets = [rng.randint(-12, 12) for _ in range(2)] if self.high else [rng.randint(-12, 12)] * 2
         self.cycle = [rng.randint(1, 4) for _ in range(rng.randrange(1, 4))]
         self.non_ref_offset = -1
@@ -145,6 +146,8 @@ class StreamWriter:
         self.frame_num = 0
         self.prev_offset = 0
         self.prev_frame_num = 0
+        self.first_place = 0  # where order counts began
+        self.restarted = None  # the frame that began them, unless it was the first
         self.out = bytearray(sequence_set(self.s, self.rng) + picture_set(self.s, self.rng))
 
     def run(self):
@@ -153,7 +156,9 @@ class StreamWriter:
         while shown < self.s.pictures:
             idr = shown == 0
             between = self.rng.randrange(3) if self.s.b and not idr else 0
+            self.last_shown = between == 0  # nothing to come is shown before it
             self.write_picture(idr, shown + between, True)
+            self.last_shown = False
             places = list(range(shown, shown + between))
             self.rng.shuffle(places)
             for place in places:
@@ -173,12 +178,16 @@ class StreamWriter:
         structures = (TOP, BOTTOM) if s.fields else (FRAME,)
         for structure in structures:
             field_idr = idr and structure != BOTTOM
-            poc = 2 * place + (structure == BOTTOM)
+            poc = 2 * (place - self.first_place) + (structure == BOTTOM)
             frame.poc[structure] = poc
-            marking = self.plan_marking(frame, structure, field_idr) if reference else None
+            marking = self.plan_marking(frame, structure, field_idr, place) if reference else None
             self.write_structure(frame, structure, field_idr, poc, reference, marking)
             if reference:
                 self.mark(frame, structure, field_idr, marking)
+            if marking == [(5,)]:
+                self.first_place = place
+                self.prev_offset = self.prev_frame_num = frame.number = frame.poc[structure] = 0
+                self.restarted = frame
         if not reference:
             return
         self.frame_num = (frame.number + 1) % (1 << s.log2_frame_num)
@@ -189,7 +198,7 @@ class StreamWriter:
 
     # --- marking
 
-    def plan_marking(self, frame, structure, idr):
+    def plan_marking(self, frame, structure, idr, place):
         """Operations that leave room for the picture, or None for the sliding window."""
         s, rng = self.s, self.rng
         if idr:
@@ -199,6 +208,9 @@ class StreamWriter:
             return [(6, frame.long)]
         if not s.marking or (rng.random() < 0.4 and self.refs.short()):
             return None
+        # Everything restarts, far enough from the first picture for the fall of the order count to show it.
+        if self.last_shown and structure == FRAME and not self.first_place and place > 11 and rng.random() < 0.4:
+            return [(5,)]
         operations = []
         others = lambda: [f for f in self.refs.frames if f.marks and f is not frame]
         drop = lambda f: operations.append((2 if f.long is not None else 1, f))
@@ -217,6 +229,12 @@ class StreamWriter:
         free = [f for f in left if id(f) not in moved]
         need = len(left) + (structure != BOTTOM) - s.refs if structure != BOTTOM else 0
         rng.shuffle(free)
+        if structure == FRAME and self.refs.long_limit and not taken and rng.random() < 0.3:
+            index = rng.randrange(self.refs.long_limit)
+            held = [f for f in left if f.long == index]
+            free = [f for f in free if f not in held]
+            need -= len(held)
+            operations.append((6, index))
         while need > 0 or (free and rng.random() < 0.15):
             if not free:
                 return None
@@ -250,7 +268,8 @@ class StreamWriter:
                         b.ue(operation[2])
             else:
                 b.ue(kind)
-                b.ue(operation[1])
+                if kind != 5:
+                    b.ue(operation[1])
         b.ue(0)
 
     def mark(self, frame, structure, idr, marking):
@@ -273,6 +292,14 @@ class StreamWriter:
                     operation[1].long = operation[2]
                 elif kind == 4:
                     refs.long_limit = operation[1]
+                elif kind == 5:
+                    refs.frames = []
+                    refs.long_limit = 0
+                elif frame.long is None:
+                    for f in refs.frames:
+                        if f.long == operation[1]:
+                            f.marks = 0
+                    frame.long = operation[1]
         refs.add(frame, structure)
 
     # --- slices
@@ -316,12 +343,18 @@ class StreamWriter:
         slice_.qp = rng.randint(10, 40)
         slice_.cabac_init = rng.randrange(3)
         slice_.active = [0, 0]
+        slice_.mark = None
+        if idr and s.watermark:
+            payload = b"sign" if s.watermark == 1 else b"yes"
+            slice_.mark = list(b"ZWMI" + bytes([len(payload), 0]) + payload + bytes(200))
+            slice_.mark_modes = s.watermark == 2
         slice_.lists = []
         slice_.spatial = 1
         lists = {kind: self.refs.lists(kind, structure, frame.number, poc, frame) for kind in "PB"}
         kinds = ["I"]
         if any(f.exists for f, _ in lists["P"][0]):
-            kinds += ["P"] * 4 + ["B"] * 6 * s.b
+            # ffmpeg 5 orders the lists of B slices by the count that a restarting frame had before.
+            kinds += ["P"] * 4 + ["B"] * 6 * (s.b and self.restarted not in self.refs.short())
         slice_.type = "I" if idr else rng.choice(kinds)
         if slice_.type == "I":
             return slice_

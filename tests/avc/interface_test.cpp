@@ -1,0 +1,257 @@
+// What the decoder's functions answer, and what they make of access units that aren't as they should be.
+#include <gtest/gtest.h>
+
+#include "tests/avc/avc_player.h"
+
+using namespace avc_player;
+
+namespace {
+
+constexpr auto kFatal = static_cast<int32_t>(kCodecFatal);
+constexpr auto kDamaged = static_cast<int32_t>(kCodecDamagedData);
+
+Stream load(const std::string& name) {
+  return split(read_file(TEST_DATA_DIR "/avc/" + name + ".264"));
+}
+
+std::vector<std::span<const uint8_t>> nal_units(const Bytes& unit) {
+  std::vector<std::span<const uint8_t>> nals;
+  for (size_t at = zelvo::FindStartCode(unit); at < unit.size();) {
+    const size_t next = zelvo::FindStartCode(unit, at + 3);
+    nals.push_back(std::span(unit).subspan(at + 3, next - at - 3));
+    at = next;
+  }
+  return nals;
+}
+
+// The NAL units of an access unit that are to be kept, each as often as wanted answers.
+Bytes pick(const Bytes& unit, const std::function<int(size_t index, int type)>& wanted) {
+  Bytes out;
+  size_t index = 0;
+  for (const auto nal : nal_units(unit)) {
+    for (int copies = wanted(index, nal[0] & 31); copies > 0; --copies) {
+      out.insert(out.end(), {0, 0, 1});
+      out.insert(out.end(), nal.begin(), nal.end());
+    }
+    ++index;
+  }
+  return out;
+}
+
+bool is_slice(int type) {
+  return type == 1 || type == 5;
+}
+
+TEST(AvcCreation, RefusesWhatNoDecoderIsMadeFor) {
+  struct {
+    uint32_t width, height, refs, threads, answer;
+  } cases[] = {{64, 64, 0, 1, kCodecOk},
+               {1920, 1088, 16, 8, kCodecOk},
+               {1920, 1080, 4, 1, kCodecBadParameter},
+               {48, 64, 4, 1, kCodecBadParameter},
+               {16896, 64, 4, 1, kCodecBadParameter},
+               {16880, 16880, 4, 1, kCodecBadParameter},
+               {64, 64, 17, 1, kCodecBadParameter},
+               {64, 64, 4, 0, kCodecBadParameter},
+               {64, 64, 4, 9, kCodecBadParameter}};
+  for (const auto& c : cases) {
+    uint32_t extension = c.refs;
+    uint32_t sizes[kCodecBufferCount];
+    _VIDEO_DECODER_CREATE_PARAM_STRU create = {};
+    create.width = c.width;
+    create.height = c.height;
+    create.threads = c.threads;
+    create.extension = &extension;
+    create.buffer_sizes = sizes;
+    EXPECT_EQ(static_cast<uint32_t>(AVC_GetDecoderMemSize(&create)), c.answer) << c.width << "x" << c.height;
+  }
+}
+
+TEST(AvcCreation, NeedsEveryBufferInItsSize) {
+  uint32_t extension = 2;
+  uint32_t sizes[kCodecBufferCount];
+  void* buffers[kCodecBufferCount] = {};
+  _VIDEO_DECODER_CREATE_PARAM_STRU create = {};
+  create.width = create.height = 64;
+  create.threads = 2;
+  create.extension = &extension;
+  create.buffer_sizes = sizes;
+  create.buffers = buffers;
+  ASSERT_EQ(AVC_GetDecoderMemSize(&create), kCodecOk);
+  std::vector<Block> blocks;
+  for (int i = 0; i < kCodecBufferCount && sizes[i]; ++i) {
+    blocks.push_back(allocate(sizes[i]));
+    buffers[i] = blocks.back().get();
+  }
+  for (size_t i = 0; i < blocks.size(); ++i) {
+    void* decoder = nullptr;
+    sizes[i] -= 128;  // more than any alignment takes
+    EXPECT_EQ(AVC_CreateDecoder(&create, &decoder), static_cast<int32_t>(kCodecMemory));
+    sizes[i] += 128;
+    buffers[i] = nullptr;
+    EXPECT_EQ(AVC_CreateDecoder(&create, &decoder), static_cast<int32_t>(kCodecNullArgument));
+    buffers[i] = blocks[i].get();
+    EXPECT_EQ(decoder, nullptr);
+  }
+}
+
+TEST(AvcFormat, TellsWhatTheSequenceSays) {
+  const Stream stream = load("cropped");
+  const Format& cropped = stream.format;
+  EXPECT_EQ(cropped.width, 128u);
+  EXPECT_EQ(cropped.height, 96u);
+  EXPECT_FALSE(cropped.Fields());
+  EXPECT_EQ(cropped.words[6], 12u);
+  EXPECT_EQ(cropped.words[8], 6u);
+  const Format fields = load("noise_fields").format;
+  EXPECT_EQ(fields.height, 64u);
+  EXPECT_TRUE(fields.Fields());
+  EXPECT_EQ(fields.words[4], 4u);
+
+  Bytes sps;
+  for (const auto nal : nal_units(stream.units[0]))
+    if ((nal[0] & 31) == 7) sps.assign(nal.begin(), nal.end());
+  const auto refuse = [&](size_t at, uint8_t value) {
+    Bytes changed = sps;
+    changed[at] = value;
+    uint32_t words[16];
+    _VEK_VIDEO_INFORMATION_STRU info = {0, 0, words};
+    return static_cast<uint32_t>(AVC_InterpretSPS(changed.data(), static_cast<uint32_t>(changed.size()), &info));
+  };
+  EXPECT_EQ(refuse(1, 118), kCodecUnsupported);  // a multiview profile
+  EXPECT_EQ(refuse(2, 1), 0u);                   // a reserved constraint
+}
+
+TEST(AvcFrameType, IsThatOfTheFirstSlice) {
+  const Stream stream = load("b_cavlc");
+  const uint32_t expected[] = {0, 1, 2};  // I, P, B
+  for (size_t i = 0; i < 3; ++i) {
+    uint32_t type = 9;
+    const Bytes& unit = stream.units[i];
+    EXPECT_EQ(AVC_GetFrameType(unit.data(), static_cast<uint32_t>(unit.size()), &type), kCodecOk);
+    EXPECT_EQ(type, expected[i]);
+  }
+  const Bytes sets = pick(stream.units[0], [](size_t, int type) { return !is_slice(type); });
+  uint32_t type;
+  EXPECT_EQ(AVC_GetFrameType(sets.data(), static_cast<uint32_t>(sets.size()), &type), kDamaged);
+}
+
+// One access unit of a stream is spoilt. It is reported, and from the next key frame on all is well again.
+TEST(AvcAccessUnits, AreReportedAndForgottenWhenTheyAreSpoilt) {
+  struct {
+    const char* what;
+    const char* stream;
+    std::function<int(size_t, int)> wanted;
+    int32_t result;
+  } cases[] = {
+      {"no slice", "p_baseline", [](size_t, int type) { return !is_slice(type); }, 0},
+      {"a slice is lost", "p_baseline", [](size_t i, int) { return i != 1; }, kDamaged},
+      {"the first slice is lost", "p_baseline", [](size_t i, int) { return i != 0; }, kFatal},
+      {"two pictures", "p_baseline", [](size_t i, int) { return i == 0 ? 2 : 1; }, kFatal},
+      {"a slice comes twice", "p_baseline", [](size_t i, int) { return i == 1 ? 2 : 1; }, kDamaged},
+      {"no bottom field", "noise_fields_cavlc", [](size_t i, int) { return i == 0; }, kFatal},
+      {"no top field", "noise_fields_cavlc", [](size_t i, int) { return i != 0; }, kFatal},
+  };
+  for (const auto& c : cases) {
+    const Stream stream = load(c.stream);
+    std::vector<int32_t> results;
+    std::vector<uint32_t> pictures;
+    Player player(stream.format, {}, [&](Picture& picture) {
+      results.push_back(picture.result);
+      pictures.push_back(crc32(planes(picture)));
+    });
+    for (int round = 0; round < 2; ++round)
+      for (size_t i = 0; i < 3; ++i)
+        player.Decode(round == 0 && i == 2 ? pick(stream.units[i], c.wanted) : stream.units[i]);
+    EXPECT_EQ(results, (std::vector<int32_t>{1, 1, c.result, 1, 1, 1})) << c.what;
+    EXPECT_EQ(pictures[3], pictures[0]) << c.what;
+    EXPECT_EQ(pictures[4], pictures[1]) << c.what;
+  }
+}
+
+TEST(AvcAccessUnits, AreRefusedByThreadsThatLostTheirWay) {
+  const Stream stream = load("p_baseline");
+  std::vector<int32_t> results;
+  Options options;
+  options.threads = 2;
+  Player player(stream.format, options, [&](Picture& picture) { results.push_back(picture.result); });
+  EXPECT_EQ(player.Decode(stream.units[0]), kCodecOk);
+  // Parameter sets alone don't stop the stream.
+  EXPECT_EQ(player.Decode(pick(stream.units[0], [](size_t, int type) { return !is_slice(type); })), kCodecOk);
+  EXPECT_EQ(player.Decode(stream.units[1]), kCodecOk);
+  EXPECT_EQ(player.Decode(pick(stream.units[2], [](size_t i, int) { return i != 1; })), kCodecOk);
+  player.Flush();
+  EXPECT_EQ(results, (std::vector<int32_t>{1, 0, 1, kDamaged}));
+  EXPECT_EQ(player.Decode(stream.units[0]), kFatal);
+}
+
+TEST(AvcAccessUnits, MayBeginWithAnyIntraPicture) {
+  const Stream stream = load("open_gop");
+  std::vector<uint32_t> whole, later;
+  const auto play = [&](size_t from, std::vector<uint32_t>& out) {
+    Player player(stream.format, {}, [&](Picture& picture) { out.push_back(crc32(planes(picture))); });
+    if (from) player.Decode(pick(stream.units[0], [](size_t, int type) { return !is_slice(type); }));
+    for (size_t i = from; i < stream.units.size(); ++i) player.Decode(stream.units[i]);
+  };
+  play(0, whole);
+  size_t second = 0;
+  for (uint32_t type = 1; type != 0;) {
+    const Bytes& unit = stream.units[++second];
+    ASSERT_EQ(AVC_GetFrameType(unit.data(), static_cast<uint32_t>(unit.size()), &type), kCodecOk);
+  }
+  play(second, later);
+  EXPECT_EQ(later[1], whole[second]);
+  EXPECT_EQ(later.back(), whole.back());
+}
+
+TEST(AvcOutput, LeavesChromaInPairsOnRequest) {
+  for (const char* name : {"cropped", "noise_fields"}) {
+    const Stream stream = load(name);
+    Bytes split_planes, pairs;
+    Options options;
+    Player player(stream.format, options, [&](Picture& picture) {
+      const size_t size = picture.Size() / 6;
+      for (size_t i = 0; i < size; ++i) {
+        split_planes.push_back(picture.record.picture[0].cb[i]);
+        split_planes.push_back(picture.record.picture[0].cr[i]);
+      }
+    });
+    options.nv12 = true;
+    Player other(stream.format, options, [&](Picture& picture) {
+      pairs.insert(pairs.end(), picture.record.picture[0].cb, picture.record.picture[0].cb + picture.Size() / 3);
+    });
+    player.Decode(stream.units[0]);
+    other.Decode(stream.units[0]);
+    EXPECT_FALSE(pairs.empty());
+    EXPECT_EQ(pairs, split_planes) << name;
+  }
+}
+
+TEST(AvcWatermark, IsThatOfThePictureBeingCalledBack) {
+  for (const auto& [name, record] :
+       {std::pair{"watermark_chroma", "ZWMI\4\0sign"}, {"watermark_modes", "ZWMI\3\0yes"}}) {
+    const Stream stream = load(name);
+    for (const uint32_t threads : {1, 3}) {
+      Options options;
+      options.watermark = true;
+      options.threads = threads;
+      std::vector<std::string> found;
+      void* decoder = nullptr;
+      Player player(stream.format, options, [&](Picture&) {
+        uint8_t* data = nullptr;
+        const int32_t length = AVC_GetDecoderWatermark(decoder, 0, &data);
+        found.emplace_back(reinterpret_cast<char*>(data), length);
+      });
+      decoder = player.Decoder();
+      uint8_t* data;
+      EXPECT_EQ(AVC_GetDecoderWatermark(decoder, 0, &data), static_cast<int32_t>(kCodecBadParameter));
+      for (const Bytes& unit : stream.units) player.Decode(unit);
+      player.Flush();
+      ASSERT_EQ(found.size(), stream.units.size());
+      EXPECT_EQ(found[0], std::string(record, 6 + record[4])) << name;
+      for (size_t i = 1; i < found.size(); ++i) EXPECT_FALSE(found[i].starts_with("ZWMI")) << name;
+    }
+  }
+}
+
+}  // namespace

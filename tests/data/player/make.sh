@@ -1,0 +1,50 @@
+#!/bin/sh
+# Makes the recordings that the player tests play, and what ffmpeg finds in them: PICTURES.txt holds a checksum for
+# each picture (Y, V, U) in the order of display, sound.txt the samples of each file's sound. NAME.264.txt lists the
+# frames of a stream: size, type and place in the order of display.
+set -e
+cd "$(dirname "$0")"
+exact="-fflags +bitexact -flags:v +bitexact -flags:a +bitexact"
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+
+pictures() {
+  ffmpeg -v error -skip_loop_filter noref -i "$1" -fps_mode passthrough -vf shuffleplanes=0:2:1,format=yuv420p \
+    -f framecrc - | sed -n 's/^0,.*, *0x//p' > "$2.txt"
+}
+# video NAME SIZE FRAMES OPTIONS: what all the containers below carry
+video() {
+  name=$1
+  size=$2
+  frames=$3
+  shift 3
+  ffmpeg -v error -y -f lavfi -i "testsrc2=s=$size:r=25" -frames:v "$frames" $exact -c:v libx264 -threads 1 \
+    -pix_fmt yuv420p "$@" "$work/$name.mp4"
+  ffmpeg -v error -y -i "$work/$name.mp4" -c copy -bsf:v h264_mp4toannexb "$name.264"
+  ffprobe -v error -show_entries frame=pkt_pos,pkt_size,pict_type -of csv=p=0 "$name.264" | grep , |
+    awk -F, '{ print $0 "," NR - 1 }' | sort -t, -n -k1,1 | cut -d, -f2- | tr , ' ' > "$name.264.txt"
+  pictures "$name.264" "$name"
+}
+# file NAME VIDEO OPTIONS: two seconds and a bit, so that the last sound frame isn't full
+file() {
+  name=$1
+  video=$2
+  shift 2
+  ffmpeg -v error -y -i "$work/$video.mp4" -f lavfi -i "sine=sample_rate=16000:duration=1.99" -map 0 -map 1 -c:v copy \
+    $exact "$@" "$name"
+  echo "$name $(ffmpeg -v error -flags2 +skip_manual -i "$name" -f s16le - | wc -c)" >> sound.txt
+}
+
+rm -f sound.txt
+video plain 352x288 50 -crf 42 -bf 0 -x264-params keyint=12:scenecut=0
+video reordered 352x288 50 -crf 42 -bf 3 -x264-params keyint=12:scenecut=0:b-adapt=0
+video large 1920x1080 5 -crf 45 -bf 2 -x264-params keyint=12:scenecut=0:b-adapt=0
+for video in plain reordered; do
+  file $video.mp4 $video -c:a aac -b:a 24k -movflags +faststart
+  file $video.ts $video -c:a aac -b:a 24k -pes_payload_size 0
+done
+file alaw.mov plain -c:a pcm_alaw -movflags +faststart
+file large.mp4 large -t 0.2 -c:a aac -b:a 24k -movflags +faststart
+file mp2.ts plain -c:a mp2 -b:a 32k
+file plain.avi plain -r 25 -bsf:v h264_mp4toannexb -c:a aac -b:a 24k
+pictures ../demux/h264.264 enciphered

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "tests/player/Player.h"
+#include "tests/player/Recording.h"
+#include "tests/writers/TemporaryFile.h"
+
+// A file that was played once to know its pictures, and is open with its index, paused.
+class KnownRecording {
+ public:
+  static constexpr int kPictures = 50;
+  static constexpr int kLast = kPictures - 1;
+
+  // A steady clock shows every picture, also on a busy machine; the other one leaves out late ones.
+  enum class Clock { kSteady = 0, kByTime = 1 };
+
+  explicit KnownRecording(const std::string& name, Clock clock = Clock::kByTime);
+
+  int Port() const { return player_.Port(); }
+  Player& GetPlayer() { return player_; }
+  const std::string& Name() const { return name_; }
+
+  // The picture on screen, -1 when there is none, or one that isn't in the file.
+  int OnScreen() const;
+  // Those that came on screen since the last call.
+  std::vector<int> TakeShown();
+  unsigned NumberOf(int picture) const;
+  uint32_t TimeOf(int picture) const { return pictures_.at(static_cast<size_t>(picture)).time; }
+
+ private:
+  int Find(size_t Picture::*hash, size_t value) const;
+
+  std::string name_;
+  writers::TemporaryFile file_;
+  std::vector<Picture> pictures_;
+  Player player_;
+};
+
+// Every container whose files can be sought.
+inline const std::vector<std::string> kSeekable = {"plain.mp4",     "reordered.mp4", "plain.avi",
+                                                   "plain.ts",      "reordered.ts",  "plain.own",
+                                                   "reordered.own", "plain.ps",      "reordered.ps"};

@@ -1,0 +1,152 @@
+// What an application does with a recording while it plays.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+#include <random>
+#include <thread>
+
+#include "tests/player/KnownRecording.h"
+
+namespace {
+
+constexpr int kLast = KnownRecording::kLast;
+
+TEST(Controls, SeeksShowExactlyThatPicture) {
+  for (const std::string& name : kSeekable) {
+    SCOPED_TRACE(name);
+    KnownRecording recording(name);
+    const int port = recording.Port();
+    const unsigned last = recording.NumberOf(kLast);
+    EXPECT_EQ(Zelvo_GetFileTotalFrames(port), static_cast<int>(last + 1));
+    std::mt19937 random(1);
+    std::vector<int> pictures = {0, kLast, kLast, 0, 1, kLast - 1, 11, 12, 13};
+    for (int i = 0; i < 12; ++i) pictures.push_back(static_cast<int>(random() % KnownRecording::kPictures));
+    for (const int picture : pictures) {
+      const unsigned number = recording.NumberOf(picture);
+      const uint32_t time = recording.TimeOf(picture);
+      EXPECT_TRUE(Zelvo_SetCurrentFrameNum(port, number));
+      EXPECT_EQ(recording.OnScreen(), picture) << "by number";
+      EXPECT_EQ(Zelvo_GetCurrentFrameNum(port), static_cast<int>(number));
+      EXPECT_TRUE(Zelvo_SetPlayedTimeEx(port, time));
+      EXPECT_EQ(recording.OnScreen(), picture) << "by time";
+      EXPECT_EQ(Zelvo_GetPlayedTimeEx(port), static_cast<int>(time));
+      // In the middle of the range of ratios that mean this picture.
+      const float ratio = std::min((static_cast<float>(number) + 0.5f) / static_cast<float>(last), 1.0f);
+      EXPECT_TRUE(Zelvo_SetPlayPos(port, ratio));
+      EXPECT_EQ(recording.OnScreen(), picture) << "by ratio";
+    }
+    EXPECT_FALSE(Zelvo_SetCurrentFrameNum(port, last + 1));
+  }
+}
+
+TEST(Controls, StepsGoForwardAndBack) {
+  for (const std::string& name : kSeekable) {
+    SCOPED_TRACE(name);
+    KnownRecording recording(name);
+    const int port = recording.Port();
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port, recording.NumberOf(7))) << Zelvo_GetLastError(port);
+    for (int i = 1; i <= 20; ++i) {
+      ASSERT_TRUE(Zelvo_OneByOne(port)) << i;
+      ASSERT_EQ(recording.OnScreen(), 7 + i);
+    }
+    for (int i = 1; i <= 27; ++i) {
+      ASSERT_TRUE(Zelvo_OneByOneBack(port)) << i;
+      ASSERT_EQ(recording.OnScreen(), 27 - i);
+    }
+    EXPECT_FALSE(Zelvo_OneByOneBack(port));
+    ASSERT_TRUE(Zelvo_OneByOne(port));
+    EXPECT_EQ(recording.OnScreen(), 1);
+  }
+}
+
+std::vector<std::unique_ptr<KnownRecording>> OpenAll(KnownRecording::Clock clock) {
+  std::vector<std::unique_ptr<KnownRecording>> recordings;
+  for (const std::string& name : kSeekable) recordings.push_back(std::make_unique<KnownRecording>(name, clock));
+  return recordings;
+}
+
+// The pictures from one to another, both included.
+std::vector<int> Sequence(int from, int to) {
+  std::vector<int> pictures;
+  for (int picture = from; picture != to; picture += from < to ? 1 : -1) pictures.push_back(picture);
+  pictures.push_back(to);
+  return pictures;
+}
+
+TEST(Controls, ReversePlayGoesBackToTheFirstPicture) {
+  const auto recordings = OpenAll(KnownRecording::Clock::kSteady);
+  for (const auto& recording : recordings) {
+    const int port = recording->Port();
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port, recording->NumberOf(kLast - 5)));
+    recording->TakeShown();
+    ASSERT_TRUE(Zelvo_ReversePlay(port)) << recording->Name();
+  }
+  for (const auto& recording : recordings) {
+    SCOPED_TRACE(recording->Name());
+    EXPECT_TRUE(recording->GetPlayer().WaitForEnd());
+    EXPECT_EQ(recording->TakeShown(), Sequence(kLast - 6, 0));
+    EXPECT_EQ(Zelvo_GetPlayPos(recording->Port()), 0);
+    // And on again, to the end.
+    EXPECT_TRUE(Zelvo_Play(recording->Port(), nullptr));
+  }
+  for (const auto& recording : recordings) {
+    SCOPED_TRACE(recording->Name());
+    EXPECT_TRUE(recording->GetPlayer().WaitForEnd(2));
+    EXPECT_EQ(recording->TakeShown(), Sequence(0, kLast));
+    EXPECT_EQ(Zelvo_GetPlayPos(recording->Port()), 1);
+  }
+}
+
+TEST(Controls, PlaysAgainAfterASeekBack) {
+  const auto recordings = OpenAll(KnownRecording::Clock::kSteady);
+  for (int ends = 1; ends <= 2; ++ends) {
+    for (const auto& recording : recordings) {
+      const int port = recording->Port();
+      ASSERT_TRUE(Zelvo_SetPlayPos(port, 0));
+      recording->TakeShown();
+      for (int i = 0; i < 3; ++i) ASSERT_TRUE(Zelvo_Fast(port));
+    }
+    for (const auto& recording : recordings) {
+      SCOPED_TRACE(recording->Name());
+      EXPECT_TRUE(recording->GetPlayer().WaitForEnd(ends));
+      EXPECT_EQ(recording->TakeShown(), Sequence(1, kLast));
+      EXPECT_EQ(recording->GetPlayer().Ends(), ends);
+      ASSERT_TRUE(Zelvo_SpeedNormal(recording->Port()));
+    }
+  }
+}
+
+// Pictures come when they are due.
+TEST(Controls, EverySpeedKeepsTime) {
+  constexpr double kSpeeds[] = {1.0 / 16, 1.0 / 8, 1.0 / 4, 1.0 / 2, 1, 2, 4, 8, 16};
+  std::vector<std::unique_ptr<KnownRecording>> recordings;
+  for (size_t i = 0; i < std::size(kSpeeds); ++i) {
+    recordings.push_back(std::make_unique<KnownRecording>("reordered.mp4"));
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(recordings[i]->Port(), 0));
+  }
+  for (size_t i = 0; i < std::size(kSpeeds); ++i) {
+    const int port = recordings[i]->Port();
+    recordings[i]->TakeShown();
+    ASSERT_TRUE(Zelvo_SpeedNormal(port));
+    for (double speed = 1; speed < kSpeeds[i]; speed *= 2) ASSERT_TRUE(Zelvo_Fast(port));
+    for (double speed = 1; speed > kSpeeds[i]; speed /= 2) ASSERT_TRUE(Zelvo_Slow(port));
+  }
+  EXPECT_FALSE(Zelvo_Slow(recordings.front()->Port()));
+  EXPECT_FALSE(Zelvo_Fast(recordings.back()->Port()));
+  std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+  for (size_t i = 0; i < std::size(kSpeeds); ++i) {
+    SCOPED_TRACE(kSpeeds[i]);
+    const std::vector<Shown> shown = recordings[i]->GetPlayer().TakeShown();
+    ASSERT_GE(shown.size(), 3u);
+    std::vector<double> late;
+    for (const Shown& picture : shown) {
+      const double due = (picture.time - shown[0].time) / kSpeeds[i];
+      late.push_back(std::chrono::duration<double, std::milli>(picture.at - shown[0].at).count() - due);
+    }
+    std::nth_element(late.begin(), late.begin() + static_cast<std::ptrdiff_t>(late.size() / 2), late.end());
+    EXPECT_NEAR(late[late.size() / 2], 0, 20);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,100 @@
+// Whatever the container, an application gets the pictures and the sound that went in.
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "tests/player/Player.h"
+#include "tests/player/Recording.h"
+#include "tests/writers/TemporaryFile.h"
+
+namespace {
+
+const char* const kRecordings[] = {"plain.mp4",    "reordered.mp4", "alaw.mov",  "plain.avi", "plain.ts",
+                                   "reordered.ts", "mp2.ts",        "plain.own", "plain.ps",  "reordered.own",
+                                   "reordered.ps", "large.mp4",     "large.ps",  "large.own"};
+
+std::string VideoOf(const std::string& name) {
+  for (const char* video : {"reordered", "large"}) {
+    if (name.rfind(video, 0) == 0) return video;
+  }
+  return "plain";
+}
+
+// Sound before the first key frame and behind the last picture isn't played: up to two frames of AAC.
+void ExpectSound(const Player& player, const std::string& name) {
+  constexpr size_t kOutside = 2 * 1024 * 2;
+  const size_t expected = ExpectedSound(name);
+  EXPECT_LE(player.Sound().size(), expected);
+  EXPECT_GE(player.Sound().size() + kOutside, expected);
+}
+
+struct Case {
+  explicit Case(const std::string& recording) : name(recording) {}
+  std::string name;
+  std::unique_ptr<writers::TemporaryFile> file;
+  Player player;
+};
+
+// All at once: sound takes its time.
+TEST(Recordings, FilesGiveWhatWentIn) {
+  std::vector<std::unique_ptr<Case>> cases;
+  for (const char* name : kRecordings) {
+    auto& c = *cases.emplace_back(std::make_unique<Case>(name));
+    const int port = c.player.Port();
+    c.file = std::make_unique<writers::TemporaryFile>(ReadRecording(name));
+    ASSERT_TRUE(Zelvo_OpenFile(port, c.file->Path())) << name;
+    c.player.Collect(3);
+    ASSERT_TRUE(Zelvo_PlaySoundShare(port)) << name;
+    ASSERT_TRUE(Zelvo_Play(port, nullptr)) << name;
+  }
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c->name);
+    EXPECT_TRUE(c->player.WaitForEnd());
+    EXPECT_EQ(c->player.Checksums(), ExpectedPictures(VideoOf(c->name)));
+    ExpectSound(c->player, c->name);
+  }
+  for (const auto& c : cases) EXPECT_EQ(c->player.Ends(), 1) << c->name;
+}
+
+// A live stream whose pictures nobody looks at has no clock.
+void PlayLive(Player& player, const std::string& name, const writers::ByteString& first) {
+  const int port = player.Port();
+  Zelvo_SetStreamOpenMode(port, 0);
+  ASSERT_TRUE(Zelvo_OpenStream(port, first.data(), kMediaHeaderSize, 1 << 20)) << name;
+  Zelvo_SetDisplayBuf(port, 1);
+  player.Collect(3);
+  Zelvo_PlaySoundShare(port);
+  ASSERT_TRUE(Zelvo_Play(port, nullptr)) << name;
+}
+
+TEST(Recordings, StreamsInPiecesGiveWhatWentIn) {
+  for (const std::string name : kRecordings) {
+    if (name == "plain.avi") continue;
+    for (unsigned seed = 0; seed < 3; ++seed) {
+      SCOPED_TRACE(name + ", seed " + std::to_string(seed));
+      Player player;
+      PlayLive(player, name, HeaderFor(name));
+      player.Push(ReadRecording(name), seed);
+      EXPECT_TRUE(player.WaitForEnd());
+      EXPECT_EQ(player.Checksums(), ExpectedPictures(VideoOf(name)));
+      ExpectSound(player, name);
+      EXPECT_EQ(player.Ends(), 1);
+    }
+  }
+}
+
+// The player finds out what it is. Only an MP4 stream needs what came before that.
+TEST(Recordings, StreamsWithoutAHeaderPlayToo) {
+  for (const std::string name : {"reordered.mp4", "reordered.ts", "reordered.ps"}) {
+    SCOPED_TRACE(name);
+    const writers::ByteString stream = ReadRecording(name);
+    Player player;
+    PlayLive(player, name, stream);
+    ASSERT_TRUE(Zelvo_InputData(player.Port(), stream.data(), static_cast<unsigned>(stream.size())));
+    Zelvo_InputData(player.Port(), nullptr, 0xFFFFFFFF);
+    EXPECT_TRUE(player.WaitForEnd());
+    EXPECT_EQ(player.Checksums(), ExpectedPictures(VideoOf(name)));
+  }
+}
+
+}  // namespace

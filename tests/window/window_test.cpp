@@ -1,0 +1,215 @@
+// A recording in the application's windows, as its user sees it, against the colours that ffmpeg shows.
+#include <ZelvoPlayer.h>
+#include <Zelvoctl.h>
+#include <gtest/gtest.h>
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <fstream>
+#include <functional>
+#include <iterator>
+#include <thread>
+
+#include "tests/support/VirtualScreen.h"
+
+namespace {
+
+const char* const kRecording = TEST_DATA_DIR "/player/plain.mp4";
+constexpr int kWidth = 352, kHeight = 288;
+constexpr unsigned kPicture = 30;
+
+struct Point {
+  double x, y;
+};
+// Where a point of the picture lies in the window, both from 0 to 1.
+using Place = std::function<Point(Point)>;
+const Place kWhole = [](Point p) { return p; };
+
+using Colour = std::array<double, 3>;
+
+Colour Average(const VirtualScreen::Screenshot& shot, Point a, Point b) {
+  const auto column = [&](double x) { return static_cast<int>(std::lround(x * shot.width)); };
+  const auto row = [&](double y) { return static_cast<int>(std::lround(y * shot.height)); };
+  Colour sum = {};
+  int count = 0;
+  for (int y = row(std::min(a.y, b.y)); y < row(std::max(a.y, b.y)); ++y) {
+    for (int x = column(std::min(a.x, b.x)); x < column(std::max(a.x, b.x)); ++x, ++count) {
+      for (int i = 0; i < 3; ++i) sum[static_cast<size_t>(i)] += shot.Rgb(x, y) >> (16 - 8 * i) & 255;
+    }
+  }
+  for (double& part : sum) part /= std::max(count, 1);
+  return sum;
+}
+
+// How far the window is from ffmpeg's picture, in levels, over all squares that it shows; 255 when it shows none.
+double Difference(const VirtualScreen::Screenshot& shot, const Place& place) {
+  constexpr int kColumns = 22, kRows = 18;
+  static const std::vector<uint8_t> expected = [] {
+    std::ifstream file(TEST_DATA_DIR "/window/picture.rgb", std::ios::binary);
+    return std::vector<uint8_t>{std::istreambuf_iterator<char>(file), {}};
+  }();
+  if (expected.size() != kColumns * kRows * 3) return 255;
+  double worst = -1;
+  for (int row = 0; row < kRows; ++row) {
+    for (int column = 0; column < kColumns; ++column) {
+      const Point from = place({double(column) / kColumns, double(row) / kRows});
+      const Point to = place({double(column + 1) / kColumns, double(row + 1) / kRows});
+      constexpr double kEdge = 1e-9;
+      if (std::min({from.x, from.y, to.x, to.y}) < -kEdge || std::max({from.x, from.y, to.x, to.y}) > 1 + kEdge) {
+        continue;
+      }
+      const Colour colour = Average(shot, from, to);
+      for (size_t i = 0; i < 3; ++i) {
+        worst = std::max(worst, std::abs(colour[i] - expected[size_t(row * kColumns + column) * 3 + i]));
+      }
+    }
+  }
+  return worst < 0 ? 255 : worst;
+}
+
+class Window : public testing::Test {
+ protected:
+  static constexpr double kClose = 5;  // levels: filters differ at edges
+
+  void SetUp() override {
+    ASSERT_TRUE(Zelvo_GetPort(&port_));
+    Zelvo_SetFileRefCallBack(
+        port_, [](int, void* user) { *static_cast<std::atomic<bool>*>(user) = true; }, &indexed_);
+    ASSERT_TRUE(Zelvo_OpenFile(port_, kRecording));
+    for (int i = 0; i < 1000 && !indexed_; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  void TearDown() override {
+    Zelvo_FreePort(port_);
+    screen_.Close(window_);
+  }
+  void ShowPicture() {
+    ASSERT_TRUE(Zelvo_Play(port_, window_));
+    ASSERT_TRUE(Zelvo_Pause(port_, 1));
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port_, kPicture));
+    ASSERT_LT(Difference(screen_.Look(window_), kWhole), kClose);
+  }
+
+  VirtualScreen& screen_ = VirtualScreen::Shared();
+  void* window_ = screen_.Open(10, 10, kWidth, kHeight);
+  int port_ = -1;
+  std::atomic<bool> indexed_ = false;
+};
+
+TEST_F(Window, ShowsThePictureTurnedCutAndResized) {
+  ShowPicture();
+  struct Case {
+    const char* name;
+    unsigned angle;
+    bool cut;
+    int width;
+    int height;
+    Place place;
+  };
+  const tagZRRect part = {32, 64, 208, 208};
+  const auto cut = [&](Point p) {
+    return Point{(p.x * kWidth - part.left) / (part.right - part.left),
+                 (p.y * kHeight - part.top) / (part.bottom - part.top)};
+  };
+  const Case cases[] = {
+      {"larger window", 0xFFFFFFFF, false, 2 * kWidth, 2 * kHeight, kWhole},
+      {"to the left", 0, false, kHeight, kWidth,
+       [](Point p) {
+         return Point{p.y, 1 - p.x};
+       }},
+      {"to the right", 1, false, kHeight, kWidth,
+       [](Point p) {
+         return Point{1 - p.y, p.x};
+       }},
+      {"half a turn", 2, false, kWidth, kHeight,
+       [](Point p) {
+         return Point{1 - p.x, 1 - p.y};
+       }},
+      {"part", 0xFFFFFFFF, true, kWidth, kHeight, cut},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    screen_.Resize(window_, static_cast<uint32_t>(c.width), static_cast<uint32_t>(c.height));
+    EXPECT_TRUE(Zelvo_SetRotateAngle(port_, 0, c.angle));
+    EXPECT_TRUE(Zelvo_SetDisplayRegion(port_, 0, c.cut ? &part : nullptr, window_, 1));
+    EXPECT_TRUE(Zelvo_RefreshPlay(port_));
+    EXPECT_LT(Difference(screen_.Look(window_), c.place), kClose);
+  }
+}
+
+TEST_F(Window, ShowsItInASecondWindow) {
+  ShowPicture();
+  void* const second = screen_.Open(500, 300, kWidth, kHeight);
+  const tagZRRect part = {0, 0, kWidth / 2, kHeight / 2};
+  EXPECT_TRUE(Zelvo_SetDisplayRegion(port_, 1, &part, second, 1));
+  EXPECT_TRUE(Zelvo_RefreshPlayEx(port_, 1));
+  EXPECT_LT(Difference(screen_.Look(second), [](Point p) { return Point{2 * p.x, 2 * p.y}; }), kClose);
+  EXPECT_LT(Difference(screen_.Look(window_), kWhole), kClose);
+  screen_.Close(second);
+  EXPECT_TRUE(Zelvo_RefreshPlay(port_));
+  EXPECT_LT(Difference(screen_.Look(window_), kWhole), kClose);
+}
+
+TEST_F(Window, ComesBackAfterItWasCovered) {
+  ShowPicture();
+  void* const other = screen_.Open(10, 10, kWidth, kHeight);
+  screen_.Resize(other, kWidth / 2, kHeight / 2);
+  screen_.Close(other);
+  EXPECT_TRUE(Zelvo_RefreshPlay(port_));
+  EXPECT_LT(Difference(screen_.Look(window_), kWhole), kClose);
+}
+
+// Opening the window takes longer than a picture lasts, and late pictures are left out. A busy machine may still lose
+// some, so that it has three tries.
+TEST_F(Window, TheFirstPicturesAreAllShown) {
+  struct Shown {
+    std::atomic<int> second = 0;
+    std::atomic<int> all = 0;
+  } shown;
+  for (int i = 0; i < 3 && shown.second == 0; ++i) {
+    ASSERT_TRUE(Zelvo_OpenFile(port_, kRecording));
+    shown.all = 0;
+    Zelvo_SetDisplayCallBackEx(
+        port_,
+        [](DISPLAY_INFO* picture) {
+          auto& self = *static_cast<Shown*>(picture->user);
+          ++self.all;
+          if (picture->time_stamp == 40) ++self.second;
+        },
+        &shown);
+    ASSERT_TRUE(Zelvo_Play(port_, window_));
+    for (int wait = 0; wait < 1000 && shown.all < 4; ++wait) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    Zelvo_CloseFile(port_);
+  }
+  EXPECT_EQ(shown.second, 1);
+}
+
+TEST(WindowByHandle, BrightnessChangesWhatIsSeen) {
+  VirtualScreen& screen = VirtualScreen::Shared();
+  void* const window = screen.Open(10, 10, kWidth, kHeight);
+  void* player = nullptr;
+  ASSERT_EQ(MP_CreateHandle(&player, 0, 499), 0u);
+  ASSERT_EQ(MP_OpenFile(player, kRecording), 0u);
+  ASSERT_EQ(MP_SetVideoWindow(player, window, 0, 0), 0u);
+  ASSERT_EQ(MP_Play(player), 0u);
+  const auto light = [&] {
+    const Colour colour = Average(screen.Look(window), {0, 0}, {1, 1});
+    return colour[0] + colour[1] + colour[2];
+  };
+  for (int i = 0; i < 100 && light() < 30; ++i) continue;
+  ASSERT_EQ(MP_Pause(player, 1), 0u);
+  std::array<double, 3> levels = {};
+  for (size_t i = 0; i < 3; ++i) {
+    EXPECT_EQ(MP_SetVideoEffect(player, MP_EFFECT_BRIGHTNESS, 32 + 32 * static_cast<int>(i), 0, 0), 0u);
+    EXPECT_EQ(MP_RefreshPlay(player, 0), 0u);
+    levels[i] = light();
+  }
+  EXPECT_GT(levels[0], 60);
+  EXPECT_GT(levels[1], levels[0] + 30);
+  EXPECT_GT(levels[2], levels[1] + 30);
+  MP_DestroyHandle(player);
+  screen.Close(window);
+}
+
+}  // namespace

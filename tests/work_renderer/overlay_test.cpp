@@ -1,0 +1,181 @@
+#include "src/WorkModule/Renderer/Overlay.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace {
+
+using Lines = std::vector<std::string>;
+
+// Writes the lines down: "red 64,64 128,64".
+struct Paper final : OverlayCanvas {
+  Lines lines;
+  void Line(int from_x, int from_y, int to_x, int to_y, const tagSRColor& color) override {
+    const char* const name = color.red > 0 ? "red " : color.green > 0 ? "green " : "blue ";
+    lines.push_back(name + std::to_string(from_x) + "," + std::to_string(from_y) + " " + std::to_string(to_x) + "," +
+                    std::to_string(to_y));
+  }
+};
+
+constexpr uint32_t kSide = 256;  // of the window; pictures are twice as large
+OverlayView WholePicture() {
+  OverlayView view;
+  view.width = view.height = 2 * kSide;
+  view.region = {0, 0, 2 * kSide, 2 * kSide};
+  view.window_width = view.window_height = kSide;
+  return view;
+}
+
+struct Record {
+  std::unique_ptr<_INTEL_INFO> info = std::make_unique<_INTEL_INFO>();
+
+  Record& Rule(uint8_t id, float at, uint32_t points = 2, uint8_t mode = 0) {
+    info->sections |= kIntelRules;
+    IntelRule& rule = info->rules.rule[info->rules.count++];
+    rule.id = id;
+    rule.mode = mode;
+    rule.region.count = points;
+    for (uint32_t i = 0; i < IntelPolygon::kMost; ++i) rule.region.point[i] = {at, i % 2 ? 0.5f : 0.25f};
+    return *this;
+  }
+  Record& Target(uint32_t id, const IntelRect& rect) {
+    info->sections |= kIntelTargets;
+    IntelTarget& target = info->targets.target[info->targets.count++];
+    target.id = id;
+    target.rect = rect;
+    return *this;
+  }
+  Record& Event(uint8_t rule, uint32_t target) {
+    info->sections |= kIntelEvent;
+    info->event.rule_id = rule;
+    info->event.target.id = target;
+    return *this;
+  }
+};
+
+Lines Draw(Overlay& overlay, const _INTEL_INFO* record, uint32_t time, const OverlayView& view = WholePicture()) {
+  Paper paper;
+  overlay.Draw(record, time, view, paper);
+  return paper.lines;
+}
+
+TEST(Overlay, ARuleIsALineAPolygonOrNothing) {
+  struct Case {
+    uint32_t points;
+    uint8_t mode;
+    size_t lines;
+  };
+  for (const Case& c : {Case{1, 0, 0}, {2, 0, 1}, {3, 0, 3}, {3, 2, 2}, {10, 0, 10}, {11, 0, 0}, {0xFFFFFFFF, 0, 0}}) {
+    Overlay overlay;
+    EXPECT_EQ(Draw(overlay, Record().Rule(1, 0.5f, c.points, c.mode).info.get(), 0).size(), c.lines) << c.points;
+  }
+}
+
+TEST(Overlay, RulesStayAndAreRedForThreeSeconds) {
+  Overlay overlay;
+  const Record rules = std::move(Record().Rule(7, 0.25f).Rule(9, 0.5f));
+  const Lines calm = {"blue 64,64 64,128", "blue 128,64 128,128"};
+  const Lines alarm = {"blue 128,64 128,128", "red 64,64 64,128"};  // on top
+  EXPECT_EQ(Draw(overlay, rules.info.get(), 0), calm);
+  EXPECT_EQ(Draw(overlay, nullptr, 40), calm);
+  EXPECT_EQ(Draw(overlay, Record().Event(7, 0).info.get(), 1000), alarm);
+  EXPECT_EQ(Draw(overlay, rules.info.get(), 2000), alarm) << "the same rules again";
+  EXPECT_EQ(Draw(overlay, nullptr, 4000), alarm);
+  EXPECT_EQ(Draw(overlay, nullptr, 4001)[1], "blue 64,64 64,128");
+  EXPECT_EQ(Draw(overlay, Record().Rule(9, 0.5f).info.get(), 4040).size(), 1u);
+
+  // An event may list its rules.
+  Record listed;
+  listed.Event(0, 0);
+  listed.info->event.level = 3;
+  listed.info->event.rule_count = 255;
+  listed.info->event.rule_ids[3] = 9;
+  EXPECT_EQ(Draw(overlay, listed.info.get(), 5000), Lines{"red 128,64 128,128"});
+}
+
+TEST(Overlay, TargetsFollowThePicture) {
+  const IntelRect rect = {0.25f, 0.5f, 0.25f, 0.125f};
+  const auto frame = [](const std::string& colour) {
+    return Lines{colour + " 64,128 128,128", colour + " 128,128 128,160", colour + " 64,160 128,160",
+                 colour + " 64,127 64,160"};
+  };
+  Overlay overlay;
+  EXPECT_EQ(Draw(overlay, Record().Target(5, rect).info.get(), 0), frame("green"));
+  EXPECT_EQ(Draw(overlay, nullptr, 40), Lines{}) << "a target is only where it was seen";
+  Lines both = frame("green");
+  for (const std::string& line : frame("red")) both.push_back(line);
+  EXPECT_EQ(Draw(overlay, Record().Target(5, rect).Event(0, 5).info.get(), 80), both);
+  EXPECT_EQ(Draw(overlay, Record().Target(5, rect).info.get(), 120), frame("red"));
+
+  // Another window learns of the alarm, and one without pictures follows it.
+  Overlay other;
+  other.CopyAlarms(overlay);
+  EXPECT_EQ(Draw(other, Record().Target(5, rect).info.get(), 120), frame("red"));
+  other.Update(*Record().Event(0, 5).info, 9000);
+  EXPECT_EQ(Draw(other, Record().Target(5, rect).info.get(), 9000), frame("red"));
+}
+
+TEST(Overlay, AnIncidentOutlivesItsRecord) {
+  Overlay overlay;
+  Record record;
+  record.info->sections = kIntelIncident;
+  record.info->incident.present = 1;
+  record.info->incident.arrow[0] = {0.5f, 0.25f};
+  record.info->incident.arrow[1] = {0.5f, 0.5f};
+  const Lines arrow = {"red 128,64 128,128", "red 132,112 128,128", "red 124,112 128,128"};
+  EXPECT_EQ(Draw(overlay, record.info.get(), 0), arrow);
+  const Record empty;
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(Draw(overlay, empty.info.get(), 40), arrow) << i;
+  EXPECT_NE(Draw(overlay, empty.info.get(), 40), arrow);
+  EXPECT_EQ(Draw(overlay, empty.info.get(), 40), Lines{});
+}
+
+TEST(Overlay, LanesInAlarmAreRed) {
+  Overlay overlay;
+  Record record;
+  record.info->sections = kIntelLaneRules | kIntelLaneStatistics;
+  record.info->lane_rules.count = 0xFFFF;  // of a damaged record
+  record.info->lane_statistics.count = 2;
+  for (uint8_t i : {0, 1}) {
+    IntelLaneRule& lane = record.info->lane_rules.lane[i];
+    lane.lane = i;
+    lane.region = {2, {{0.25f * static_cast<float>(i), 0}, {0.5f, 0.5f}}};
+    record.info->lane_statistics.lane[i].lane = i;
+  }
+  record.info->lane_statistics.lane[1].state = 1;
+  EXPECT_EQ(Draw(overlay, record.info.get(), 0), (Lines{"blue 0,0 128,128", "red 64,0 128,128"}));
+  record.info->lane_statistics.lane[1].state = 0;
+  EXPECT_EQ(Draw(overlay, record.info.get(), 0)[1], "red 64,0 128,128");
+  record.info->lane_statistics.lane[1].state = 2;
+  EXPECT_EQ(Draw(overlay, record.info.get(), 0)[1], "blue 64,0 128,128");
+}
+
+TEST(Overlay, MotionIsAGridInTheSizeOfThePicture) {
+  auto motion = std::make_unique<_MOTION_DETECT_INFO>();
+  *motion = {kSide, kSide, 32, 32, 8, 8, {}};
+  motion->row[1][0] = 0x30;  // two cells side by side
+  const auto draw = [&](const OverlayView& view) {
+    Paper paper;
+    Overlay().DrawMotion(*motion, view, paper);
+    return paper.lines;
+  };
+  // The picture has twice the reference's size, so each cell covers two by two.
+  EXPECT_EQ(draw(WholePicture()),
+            (Lines{"green 64,32 64,64", "green 80,32 80,64", "green 96,32 96,64", "green 112,32 112,64",
+                   "green 128,32 128,64", "green 64,32 128,32", "green 64,48 128,48", "green 64,64 128,64"}));
+  OverlayView turned = WholePicture();
+  turned.angle = 2;
+  EXPECT_EQ(draw(turned)[0], "green 192,224 192,192");
+
+  motion->columns = 33;
+  EXPECT_EQ(draw(WholePicture()), Lines{});
+  // Sizes that only damaged data has.
+  *motion = {1, 1, 1, 1, 32, 2000, {}};
+  for (auto& row : motion->row) row[0] = 0xFF;
+  EXPECT_LE(draw(WholePicture()).size(), 3000u);
+}
+
+}  // namespace
