@@ -11,7 +11,7 @@ CAVISource::~CAVISource() {
   if (demux_) AVIDEMUX_Detroy(demux_);
 }
 
-uint32_t CAVISource::GetFileInfo(std::span<const uint8_t>) {
+uint32_t CAVISource::GetFileInfo() {
   if (path_.size() >= sizeof(chunk_.path)) return kFileError;
   constexpr uint32_t kInspectionBuffer = 1 << 20;
   std::vector<uint8_t> work(kInspectionBuffer);

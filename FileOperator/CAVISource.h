@@ -12,7 +12,7 @@ class CAVISource final : public IFileOpSource {
   uint32_t GetFileIndexProgress(float*) const override { return kFileNotSupported; }
 
  private:
-  uint32_t GetFileInfo(std::span<const uint8_t> header) override;
+  uint32_t GetFileInfo() override;
   bool SetFileIndex() override;
 
   bool OpenDemux();

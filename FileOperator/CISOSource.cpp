@@ -12,7 +12,7 @@ using zelvo::iso::Track;
 
 }  // namespace
 
-uint32_t CISOSource::GetFileInfo(std::span<const uint8_t>) {
+uint32_t CISOSource::GetFileInfo() {
   zelvo::iso::MoviePlace place;
   if (zelvo::iso::get_moov_size(file_, &place) != kIsoOk) return kFileNotSupported;
   try {

@@ -15,7 +15,7 @@ class CISOSource final : public IFileOpSource {
   uint32_t GetFileIndexProgress(float* percent) const override;
 
  private:
-  uint32_t GetFileInfo(std::span<const uint8_t> header) override;
+  uint32_t GetFileInfo() override;
   bool SetFileIndex() override;
 
   std::vector<uint8_t> index_;  // the "moov" box, into which the movie points

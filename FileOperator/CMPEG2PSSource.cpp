@@ -1,7 +1,6 @@
 #include "FileOperator/CMPEG2PSSource.h"
 
 #include "FileOperator/CVekPSDemux.h"
-#include "common/StreamHeader.h"
 
 namespace {
 
@@ -40,7 +39,7 @@ class LastFrame {
 
 }  // namespace
 
-uint32_t CMPEG2PSSource::GetFileInfo(std::span<const uint8_t> header) {
+uint32_t CMPEG2PSSource::GetFileInfo() {
   if (file_.Size() < kLeastFile) return kFileError;
   ProgramFrames frames(file_);
   Frame frame;
@@ -76,19 +75,13 @@ uint32_t CMPEG2PSSource::GetFileInfo(std::span<const uint8_t> header) {
   constexpr uint32_t kSmartCoded = 4;
   video.flags = frames.IsSmart() ? kSmartCoded : 0;
 
-  StreamHeader is;
-  ReadStreamHeader(header, &is);
-  info.filled = info.video_count = info.audio_count = 1;
-  info.system_format = is.system_format;
-  video.codec = is.video_codec;
-  if (has_audio) {
+  description_.TakeMediaHeader(header_, has_audio);
+  if (has_audio && frames.AudioCodec()) description_.Audio().codec = frames.AudioCodec();
+  if (has_audio && numbered_ && frames.Audio().sample_rate) {  // as the recorder tells it
     FILEANA_AUDIO_INFO& audio = description_.Audio();
-    const bool told = numbered_ && frames.Audio().sample_rate;  // by the recorder
-    audio.codec = frames.AudioCodec() ? frames.AudioCodec() : is.audio.format;
-    audio.channels = told ? frames.Audio().channels : is.audio.channels;
-    audio.bits_per_sample = is.audio.bits_per_sample;
-    audio.sample_rate = told ? frames.Audio().sample_rate : is.audio.sample_rate;
-    audio.bit_rate = told ? frames.Audio().bit_rate : is.audio.bit_rate;
+    audio.channels = frames.Audio().channels;
+    audio.sample_rate = frames.Audio().sample_rate;
+    audio.bit_rate = frames.Audio().bit_rate;
   }
   return kFileOk;
 }

@@ -4,7 +4,6 @@
 
 #include "FileOperator/CVekTSDemux.h"
 #include "common/MediaTypes.h"
-#include "common/StreamHeader.h"
 #include "demux/payload/VideoCodecInfo.h"
 
 namespace {
@@ -98,7 +97,7 @@ class Frames {
 
 }  // namespace
 
-uint32_t CMPEG2TSSource::GetFileInfo(std::span<const uint8_t> header) {
+uint32_t CMPEG2TSSource::GetFileInfo() {
   if (file_.Size() < kLeastFile || file_.Size() >= kLargestFile) return kFileError;
   Frames frames(file_);
   Frame frame;
@@ -118,19 +117,7 @@ uint32_t CMPEG2TSSource::GetFileInfo(std::span<const uint8_t> header) {
   if (file_.Size() > kLastPart) frames.MoveTo(file_.Size() - kLastPart);
   while (frames.Next(&frame)) video.end_time = frame.time / kTicksPerMs;
 
-  StreamHeader is;
-  ReadStreamHeader(header, &is);
-  info.filled = info.video_count = info.audio_count = 1;
-  info.system_format = is.system_format;
-  video.codec = is.video_codec;
-  if (frames.HasAudio()) {
-    FILEANA_AUDIO_INFO& audio = description_.Audio();
-    audio.codec = is.audio.format;
-    audio.channels = is.audio.channels;
-    audio.bits_per_sample = is.audio.bits_per_sample;
-    audio.sample_rate = is.audio.sample_rate;
-    audio.bit_rate = is.audio.bit_rate;
-  }
+  description_.TakeMediaHeader(header_, frames.HasAudio());
   return kFileOk;
 }
 

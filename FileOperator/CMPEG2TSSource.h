@@ -11,7 +11,7 @@ class CMPEG2TSSource final : public IFileOpSource {
   std::unique_ptr<IFileDemux> CreateDemux() override;
 
  private:
-  uint32_t GetFileInfo(std::span<const uint8_t> header) override;
+  uint32_t GetFileInfo() override;
   bool SetFileIndex() override;
 
   uint64_t first_key_ = 0;                        // its place in the file, with the tables in front of it

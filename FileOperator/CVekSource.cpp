@@ -1,17 +1,15 @@
 #include "FileOperator/CVekSource.h"
 
 #include "FileOperator/CVekDefDemux.h"
-#include "common/StreamHeader.h"
 
 namespace {
 
 constexpr uint64_t kLeastFile = 1024;
 constexpr uint64_t kLastPart = 8 << 20;  // where the last frames are looked for
-constexpr uint32_t kOlderBitRate = 16000;
 
 }  // namespace
 
-uint32_t CVekSource::GetFileInfo(std::span<const uint8_t>) {
+uint32_t CVekSource::GetFileInfo() {
   if (file_.Size() < kLeastFile) return kFileError;
   FILEANA_INFO& info = description_.Info();
   FILEANA_VIDEO_INFO& video = description_.Video();
@@ -45,28 +43,12 @@ uint32_t CVekSource::GetFileInfo(std::span<const uint8_t>) {
     video.end_time = VekMilliseconds(group.header.time) + more * (1000 / rate);
     *video.absolute_end = VekUnpackTime(group.header.packed_time);
   }
-  DescribeStreams(has_audio);
+  description_.TakeMediaHeader(header_, has_audio);
   return kFileOk;
 }
 
 std::unique_ptr<IFileDemux> CVekSource::CreateDemux() {
   return std::make_unique<CVekDefDemux>(file_, header_);
-}
-
-void CVekSource::DescribeStreams(bool has_audio) {
-  StreamHeader header;
-  ReadStreamHeader(header_, &header);
-  FILEANA_INFO& info = description_.Info();
-  info.filled = info.video_count = info.audio_count = 1;
-  info.system_format = header.system_format;
-  description_.Video().codec = header.video_codec;
-  if (!has_audio) return;
-  FILEANA_AUDIO_INFO& audio = description_.Audio();
-  audio.codec = header.audio.format;
-  audio.channels = header.audio.channels;
-  audio.bits_per_sample = header.audio.bits_per_sample;
-  audio.sample_rate = header.audio.sample_rate;
-  audio.bit_rate = header.is_older ? kOlderBitRate : header.audio.bit_rate;
 }
 
 bool CVekSource::SetFileIndex() {

@@ -9,10 +9,8 @@ class CVekSource final : public IFileOpSource {
   std::unique_ptr<IFileDemux> CreateDemux() override;
 
  private:
-  uint32_t GetFileInfo(std::span<const uint8_t> header) override;
+  uint32_t GetFileInfo() override;
   bool SetFileIndex() override;
-
-  void DescribeStreams(bool has_audio);
 
   uint64_t first_key_ = 0;  // its place in the file
   uint32_t first_frame_ = 0;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
+#include "common/StreamHeader.h"
+
 FileDescription::FileDescription() {
   int time = 0;
   auto connect = [&](auto& records, auto& pointers) {
@@ -15,6 +17,22 @@ FileDescription::FileDescription() {
   connect(video_, info_.video);
   connect(audio_, info_.audio);
   connect(private_, info_.private_data);
+}
+
+void FileDescription::TakeMediaHeader(std::span<const uint8_t> header, bool has_audio) {
+  constexpr uint32_t kOlderBitRate = 16000;
+  StreamHeader is;
+  ReadStreamHeader(header, &is);
+  info_.filled = info_.video_count = info_.audio_count = 1;
+  info_.system_format = is.system_format;
+  video_[0].codec = is.video_codec;
+  if (!has_audio) return;
+  FILEANA_AUDIO_INFO& audio = audio_[0];
+  audio.codec = is.audio.format;
+  audio.channels = is.audio.channels;
+  audio.bits_per_sample = is.audio.bits_per_sample;
+  audio.sample_rate = is.audio.sample_rate;
+  audio.bit_rate = is.is_older ? kOlderBitRate : is.audio.bit_rate;
 }
 
 void CKeyFrameList::AddToList(const Entry& entry) {

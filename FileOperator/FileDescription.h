@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <span>
 
 #include "ZelvoFile.h"
 
@@ -26,6 +27,9 @@ class FileDescription {
   FileDescription();
   FileDescription(const FileDescription&) = delete;
   FileDescription& operator=(const FileDescription&) = delete;
+
+  // The format and the codecs as the media header tells them.
+  void TakeMediaHeader(std::span<const uint8_t> header, bool has_audio);
 
   const FILEANA_INFO& Info() const { return info_; }
   FILEANA_INFO& Info() { return info_; }

@@ -22,8 +22,8 @@ uint32_t Call(void* handle, Function function) {
 }
 
 void Split(uint64_t value, uint32_t* low, uint32_t* high) {
-  if (low) *low = static_cast<uint32_t>(value);
-  if (high) *high = static_cast<uint32_t>(value >> 32);
+  *low = static_cast<uint32_t>(value);
+  *high = static_cast<uint32_t>(value >> 32);
 }
 
 }  // namespace
@@ -79,6 +79,7 @@ unsigned int FILEOP_GetFrameNum(void* handle, uint32_t* first_low, uint32_t* fir
     uint64_t first = 0, last = 0;
     const uint32_t result = manager.Source()->GetFrameNum(&first, &last);
     if (result != kFileOk) return result;
+    if (!first_low || !first_high || !last_low || !last_high) return uint32_t{kFileArgument};
     Split(first, first_low, first_high);
     Split(last, last_low, last_high);
     return result;

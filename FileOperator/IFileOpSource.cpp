@@ -6,7 +6,7 @@ uint32_t IFileOpSource::OpenFile(const char* path, std::span<const uint8_t> head
   path_ = path;
   std::copy_n(header.begin(), header_.size(), header_.begin());
   if (!file_.Open(path)) return kFileError;
-  return GetFileInfo(header);
+  return GetFileInfo();
 }
 
 void IFileOpSource::Close() {

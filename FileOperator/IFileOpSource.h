@@ -49,7 +49,7 @@ class IFileOpSource : public std::enable_shared_from_this<IFileOpSource> {
   IFileOpSource() = default;
 
   // Fills description_ from file_.
-  virtual uint32_t GetFileInfo(std::span<const uint8_t> header) = 0;
+  virtual uint32_t GetFileInfo() = 0;
   // Fills keys_. False when it was stopped or failed; then there is no index.
   virtual bool SetFileIndex() = 0;
 

@@ -15,6 +15,8 @@ class ZSDK_CADecManager {
     switch (codec) {
       case kAdecMpegAudio:
         return Make<ZSDK_CMP2L2Decoder>(GetMpegAudioLibrary());
+      case kAdecMpegAudioPaced:
+        return Make<ZSDK_CMP2L2Backlog>(GetMpegAudioLibrary());
       case kAdecAac:
         return Make<ZSDK_CAACDecoder>(GetAacLibrary());
       case kAdecG711U:

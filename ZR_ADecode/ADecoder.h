@@ -7,6 +7,7 @@
 enum AdecCodec : uint32_t {
   kAdecMpegAudio = 0x2000,
   kAdecAac = 0x2001,
+  kAdecMpegAudioPaced = 0x2002,  // one frame out for each input, two inputs late
   kAdecG711U = 0x7110,
   kAdecG711A = 0x7111,
   kAdecG722 = 0x7220,
@@ -22,6 +23,7 @@ enum AdecResult : uint32_t {
   kAdecNoHandle = 0x80000004,
   kAdecNotSupported = 0x80000005,  // the codec isn't part of this build
   kAdecCodec = 0x80000006,         // the codec refused, or the data gave no sound
+  kAdecWaiting = 0x80000007,       // the first two inputs of paced MPEG audio
 };
 
 struct _ZR_ADEC_DECODE_INPUT_INFO_STR_ {

@@ -122,3 +122,16 @@ class ZSDK_CMP2L2Decoder final : public CutFrameDecoder {
 
   std::vector<uint8_t> padded_;
 };
+
+// MPEG audio at a steady pace: one frame for each input, two inputs late.
+class ZSDK_CMP2L2Backlog final : public ZSDK_IABaseDecoder {
+ public:
+  using ZSDK_IABaseDecoder::ZSDK_IABaseDecoder;
+  uint32_t InitDecoder(int32_t bit_rate) override;
+
+ private:
+  uint32_t Decode(Bytes input) override;
+
+  std::vector<uint8_t> backlog_;
+  int inputs_ = 0;
+};

@@ -32,6 +32,13 @@ uint32_t VEK_MPAUDDEC_Decode(void* decoder, _AUDIO_DECODER_PROCESS_PARAM_STRU* f
 // The decoder also holds memory of its own.
 void VEK_MPAUDDEC_Destroy(void* decoder);
 uint32_t VEK_MPAUDDEC_GetVision();
+struct MPAUDDEC_PARAM {
+  uint32_t bit_rate;  // in 1,000 a second; 0 when the header leaves it open
+  uint32_t sample_rate;
+  uint32_t channels;
+};
+// What the first frame header says; 0 when there is none.
+uint32_t MPAUDDEC_GetParam(MPAUDDEC_PARAM* param, const uint8_t* data, uint32_t length);
 
 uint32_t VEK_AACDEC_GetMemSize(const _AUDIO_DECODER_CREATE_PARAM_STRU* create, _AUDIO_DECODER_MEM_TAB_STRU* memory);
 uint32_t VEK_AACDEC_Create(const _AUDIO_DECODER_CREATE_PARAM_STRU* create, const _AUDIO_DECODER_MEM_TAB_STRU* memory,

@@ -37,7 +37,36 @@ class Dither {
   uint32_t state_ = 0xA8B9FF7E;
 };
 
+// Whether a frame header begins at data.
+bool check_header(const uint8_t* data, MPAUDDEC_PARAM* param) {
+  constexpr uint16_t kBitRates[5][15] = {{0, 32, 64, 96, 128, 160, 192, 224, 256, 288, 320, 352, 384, 416, 448},
+                                         {0, 32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384},
+                                         {0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320},
+                                         {0, 32, 48, 56, 64, 80, 96, 112, 128, 144, 160, 176, 192, 224, 256},
+                                         {0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160}};
+  constexpr uint32_t kSampleRates[] = {44100, 48000, 32000};
+  if (data[0] != 0xFF || (data[1] & 0xE0) != 0xE0) return false;
+  const bool is_quarter_rate = !(data[1] & 0x10), is_full_rate = data[1] & 0x08;
+  const uint32_t layer = 4 - (data[1] >> 1 & 3), bit_rate = data[2] >> 4, sample_rate = data[2] >> 2 & 3;
+  if ((is_full_rate && is_quarter_rate) || layer == 4 || bit_rate == 15 || sample_rate == 3) return false;
+  const uint32_t row = is_full_rate ? layer - 1 : layer == 1 ? 3 : 4;
+  *param = {kBitRates[row][bit_rate],
+            kSampleRates[sample_rate] >> (is_full_rate      ? 0
+                                          : is_quarter_rate ? 2
+                                                            : 1),
+            data[3] >> 6 == 3 ? 1u : 2u};
+  return true;
+}
+
 }  // namespace
+
+uint32_t MPAUDDEC_GetParam(MPAUDDEC_PARAM* param, const uint8_t* data, uint32_t length) {
+  if (!param || !data) return 0;
+  for (uint32_t at = 0; at + 4 <= length; ++at) {
+    if (check_header(data + at, param)) return 1;
+  }
+  return 0;
+}
 
 uint32_t VEK_MPAUDDEC_GetMemSize(const _AUDIO_DECODER_CREATE_PARAM_STRU*, _AUDIO_DECODER_MEM_TAB_STRU* memory) {
   if (!memory) return kAudioNull;

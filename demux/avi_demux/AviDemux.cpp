@@ -15,7 +15,8 @@ namespace zelvo::avi {
 
 namespace {
 
-constexpr uint32_t kFrameBuffer = 2 << 20;
+constexpr uint32_t kUsualFrame = 2 << 20;
+constexpr uint32_t kLargestFrame = 64 << 20;  // no camera makes larger ones
 constexpr uint32_t kMemoryForState = 880;
 
 enum class Kind { kVideo, kAudio, kOther };
@@ -29,6 +30,7 @@ struct Entry {
 struct State {
   InputFile file;
   Header header;
+  std::unique_ptr<uint8_t[]> behind_data;  // until the caller has given memory for it
   std::span<const uint8_t> index;
   uint32_t entries = 0;  // that are walked
   uint32_t last = 0;     // the last that can be handed out
@@ -41,7 +43,12 @@ struct State {
   // Bytes that go in front of each chunk.
   uint32_t LeadOf(Kind kind) const { return CodecOf(kind) == kCodecAac ? kAdtsHeaderSize : 0; }
   bool CanBeHandedOut(const Entry& entry) const {
-    return entry.kind != Kind::kOther && uint64_t{entry.size} + LeadOf(entry.kind) <= kFrameBuffer;
+    return entry.kind != Kind::kOther && uint64_t{entry.size} + LeadOf(entry.kind) <= kLargestFrame &&
+           PlaceOf(entry) + entry.size <= file.Size();
+  }
+  uint64_t PlaceOf(const Entry& entry) const {
+    constexpr uint32_t kChunkHeader = 8;
+    return header.movi + entry.offset + kChunkHeader;
   }
   // Steps over the next entry and counts it.
   Entry Advance();
@@ -90,6 +97,16 @@ uint32_t State::Locate(uint32_t frame) {
   return kAviNoFrame;
 }
 
+// The index among the bytes behind the media data; empty when there is none.
+std::span<const uint8_t> FindIndex(std::span<const uint8_t> rest) {
+  constexpr uint8_t kName[] = {'i', 'd', 'x', '1'};
+  const auto found = std::search(rest.begin(), rest.end(), std::begin(kName), std::end(kName));
+  ByteReader in(rest.subspan(static_cast<size_t>(found - rest.begin())));
+  in.Skip(4);
+  const uint32_t size = in.U32Le();
+  return in.Rest().first(std::min<size_t>(in.Left(), size));
+}
+
 uint32_t OpenFile(const _AVIDEMUX_PARAM_& param, State* state) {
   constexpr uint64_t kMaxFile = 1992294400;
   constexpr uint32_t kHead = (512 << 10) - kMemoryForState;
@@ -102,24 +119,36 @@ uint32_t OpenFile(const _AVIDEMUX_PARAM_& param, State* state) {
   return state->file.Size() > state->header.data_end ? kAviOk : kAviNoIndex;
 }
 
-// The index among the bytes behind the media data; empty when there is none.
-std::span<const uint8_t> FindIndex(std::span<const uint8_t> rest) {
-  constexpr uint8_t kName[] = {'i', 'd', 'x', '1'};
-  const auto found = std::search(rest.begin(), rest.end(), std::begin(kName), std::end(kName));
-  ByteReader in(rest.subspan(static_cast<size_t>(found - rest.begin())));
-  in.Skip(4);
-  const uint32_t size = in.U32Le();
-  return in.Rest().first(std::min<size_t>(in.Left(), size));
+// Reads what lies behind the media data, where the index is.
+uint32_t ReadIndex(State* state) {
+  const uint64_t size = state->file.Size() - state->header.data_end;
+  state->behind_data.reset(new (std::nothrow) uint8_t[size]);
+  if (!state->behind_data) return kAviNoMemory;
+  const std::span<uint8_t> bytes(state->behind_data.get(), size);
+  if (state->file.ReadAt(state->header.data_end, bytes) != size) return kAviFileFailure;
+  state->index = FindIndex(bytes);
+  state->entries = std::min(state->header.total_frames, static_cast<uint32_t>(state->index.size() / kEntrySize));
+  return kAviOk;
+}
+
+// What the buffer must hold for every chunk.
+uint32_t FrameSize(const State& state) {
+  uint32_t largest = kUsualFrame;
+  for (uint32_t i = 0; i < state.entries; ++i) {
+    const Entry entry = state.EntryAt(i);
+    if (state.CanBeHandedOut(entry)) largest = std::max(largest, entry.size + state.LeadOf(entry.kind));
+  }
+  return largest;
 }
 
 uint32_t Create(_AVIDEMUX_PARAM_* param, State* state, void** handle) {
   const uint64_t rest = state->file.Size() - state->header.data_end;
   if (!param->index_memory || !handle || param->index_memory_size < kMemoryForState + rest) return kAviParameter;
-  const std::span<uint8_t> bytes(param->index_memory + kMemoryForState, static_cast<size_t>(rest));
-  if (state->file.ReadAt(state->header.data_end, bytes) != bytes.size()) return kAviParameter;
-  state->index = FindIndex(bytes);
   if (state->index.empty()) return kAviFileFailure;
-  state->entries = std::min(state->header.total_frames, static_cast<uint32_t>(state->index.size() / kEntrySize));
+  uint8_t* const memory = param->index_memory + kMemoryForState;
+  std::copy_n(state->behind_data.get(), rest, memory);
+  state->index = {memory + (state->index.data() - state->behind_data.get()), state->index.size()};
+  state->behind_data.reset();
   for (uint32_t i = 0; i < state->entries; ++i) {
     if (state->CanBeHandedOut(state->EntryAt(i))) state->last = i;
   }
@@ -154,9 +183,8 @@ uint32_t avi_get_one_frame(_AVIDEMUX_PARAM_* param, State& state) {
     const uint32_t index = AacSampleRateIndex(state.header.sample_rate);
     WriteAdtsHeader(param->frame_buffer, AdtsVersion::kMpeg4, index, state.header.channels, entry.size);
   }
-  constexpr uint32_t kChunkHeader = 8;
-  const uint64_t at = state.header.movi + entry.offset + kChunkHeader;
-  if (state.file.ReadAt(at, {param->frame_buffer + lead, entry.size}) != entry.size) return kAviFileFailure;
+  if (state.file.ReadAt(state.PlaceOf(entry), {param->frame_buffer + lead, entry.size}) != entry.size)
+    return kAviFileFailure;
   param->frame_size = lead + entry.size;
   if (param->callback) param->callback(param->frame_buffer, param->frame_size, param->codec);
   param->end = state.next > state.last ? 1 : 0;
@@ -191,8 +219,9 @@ uint32_t AVIDEMUX_GetMemSize(_AVIDEMUX_PARAM_* param) {
   std::unique_ptr<State> state(new (std::nothrow) State);
   if (!state) return kAviNoMemory;
   if (const uint32_t result = OpenFile(*param, state.get())) return result;
+  if (const uint32_t result = ReadIndex(state.get())) return result;
   param->index_memory_size = static_cast<uint32_t>(state->file.Size() - state->header.data_end + kMemoryForState);
-  param->frame_size = kFrameBuffer;
+  param->frame_size = FrameSize(*state);
   param->scratch = state.release();
   return kAviOk;
 }

@@ -63,9 +63,12 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
   if (!data && !end) return kIdmxBadData;
   if (std::exchange(finished_, false)) raw_.Clear();
   if (end) {
-    if (assembly_.Size() == 0) return kIdmxNothingHeld;
-    const uint32_t result = ProcessFrame();
-    return result == 0 && !finished_ ? uint32_t{kIdmxNothingHeld} : result;
+    for (Assembly& assembly : assemblies_) {
+      if (!assembly.IsOpen()) continue;
+      const uint32_t result = ProcessFrame(&assembly);
+      if (result != 0 || finished_) return result;
+    }
+    return kIdmxNothingHeld;
   }
   if (!demux_) {
     if (const uint32_t result = InitDemux()) return result;
@@ -76,10 +79,9 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
     MPEG2_DEMUX_PROCESS_PARAM param = {data + length - *remaining, *remaining, 0, nullptr};
     MPEG2Demux_Process(&param, demux_);
     const _MPEG2_DEMUX_OUTPUT_* payload = param.output;
-    if (payload && assembly_.Size() != 0 &&
-        identity_ != Identity{payload->stream_type, payload->stream_id, payload->pts}) {
-      // Another frame begins. Its packet is given again when this one has been taken.
-      const uint32_t result = ProcessFrame();
+    // The packet that finishes a frame is given again when that one has been taken.
+    while (Assembly* finished = payload ? FindFinished(*payload) : nullptr) {
+      const uint32_t result = ProcessFrame(finished);
       if (result != 0 || finished_) return result;
     }
     const uint32_t used = *remaining - param.remaining;
@@ -94,42 +96,71 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
   }
 }
 
+CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindFinished(const _MPEG2_DEMUX_OUTPUT_& next) {
+  const Identity identity = {next.stream_type, next.stream_id, next.pts};
+  const bool mixed = system_format_ == kFormatTransportStream;
+  for (Assembly& assembly : assemblies_) {
+    const Identity& gathered = assembly.origin.identity;
+    if (!assembly.IsOpen() || gathered == identity) continue;
+    if (gathered.stream_id == next.stream_id || !mixed || assembly.packet_left == 0) return &assembly;
+  }
+  return nullptr;
+}
+
+CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindAssembly(uint32_t stream_id) {
+  Assembly* free = nullptr;
+  for (Assembly& assembly : assemblies_) {
+    if (assembly.IsOpen() && assembly.origin.identity.stream_id == stream_id) return &assembly;
+    if (!assembly.IsOpen() && !free) free = &assembly;
+  }
+  return free;
+}
+
 uint32_t CIDMXMPEG2Splitter::ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload) {
   Track* const track = IsPrivate(payload.stream_type) ? MainVideo() : FindTrack(payload.stream_id);
-  if (!track) return 0;
+  Assembly* const assembly = FindAssembly(payload.stream_id);
+  if (!track || !assembly) return 0;
   constexpr uint8_t kZero[] = {0};
   const std::span<uint8_t> bytes(payload.data, payload.length);
-  if ((HasShortStartCode(payload.stream_type, bytes) && !assembly_.Append(kZero)) || !assembly_.Append(bytes)) {
-    assembly_.Clear();
+  if ((HasShortStartCode(payload.stream_type, bytes) && !assembly->bytes.Append(kZero)) ||
+      !assembly->bytes.Append(bytes)) {
+    assembly->bytes.Clear();
     return kIdmxNoMemory;
   }
-  identity_ = {payload.stream_type, payload.stream_id, payload.pts};
-  track_ = track;
-  has_video_ = payload.has_video;
-  has_maker_ = payload.maker != nullptr;
-  scrambling_ = 0;
-  if (!has_maker_) return 0;
-  scrambling_ = payload.maker->scrambling;
-  device_ = payload.maker->program->maker.device;
-  stream_ = *payload.maker->stream;
+  if (payload.begins_packet) assembly->packet_left = payload.packet_length ? payload.packet_length : UINT32_MAX;
+  if (assembly->packet_left != UINT32_MAX) {
+    assembly->packet_left -= std::min(assembly->packet_left, payload.length);
+  }
+  Origin& origin = assembly->origin;
+  origin.identity = {payload.stream_type, payload.stream_id, payload.pts};
+  origin.track = track;
+  origin.has_video = payload.has_video;
+  origin.has_maker = payload.maker != nullptr;
+  origin.scrambling = 0;
+  if (!origin.has_maker) return 0;
+  origin.scrambling = payload.maker->scrambling;
+  origin.device = payload.maker->program->maker.device;
+  origin.stream = *payload.maker->stream;
 
   // The recorders mark where a frame ends. Of these codecs they mark the end of each unit.
   constexpr uint32_t kByUnit[] = {0x1B, 0x24, 0x80, 0xB2};
   const bool by_unit = std::find(std::begin(kByUnit), std::end(kByUnit), payload.stream_type) != std::end(kByUnit);
   const bool ends = payload.maker->frame_end && !by_unit && system_format_ == kFormatProgramStream;
-  return ends ? ProcessFrame() : 0;
+  return ends ? ProcessFrame(assembly) : 0;
 }
 
-uint32_t CIDMXMPEG2Splitter::ProcessFrame() {
-  frame_.Swap(assembly_);
-  assembly_.Clear();
+uint32_t CIDMXMPEG2Splitter::ProcessFrame(Assembly* assembly) {
+  frame_.Swap(assembly->bytes);
+  assembly->bytes.Clear();
+  origin_ = assembly->origin;
+  const Identity& identity = origin_.identity;
   out_ = {};
-  out_.codec = CodecOfStreamType(identity_.stream_type);
-  out_.time_stamp = identity_.pts;
-  out_.maker_info = has_maker_;
-  out_.encryption = scrambling_;
-  const bool timed = identity_.pts != kMpeg2NoTime;
-  const int64_t now = timed ? zelvo::FloorDivide(stamps_.Extend(identity_.pts), kStampsPerMs) : last_video_time_;
+  out_.codec = CodecOfStreamType(identity.stream_type);
+  out_.time_stamp = identity.pts;
+  out_.maker_info = origin_.has_maker;
+  out_.encryption = origin_.scrambling;
+  const bool timed = identity.pts != kMpeg2NoTime;
+  const int64_t now = timed ? zelvo::FloorDivide(stamps_.Extend(identity.pts), kStampsPerMs) : last_video_time_;
   if (out_.codec == kCodecNone) return 0;
   if (IsVideoCodec(out_.codec)) return ProcessVideo(now);
   return out_.codec == kCodecPrivateData ? ProcessPrivate(now) : ProcessAudio(now);
@@ -137,7 +168,7 @@ uint32_t CIDMXMPEG2Splitter::ProcessFrame() {
 
 uint32_t CIDMXMPEG2Splitter::ProcessVideo(int64_t now) {
   out_.kind = kIdmxVideo;
-  out_.video.stream_id = identity_.stream_id;
+  out_.video.stream_id = origin_.identity.stream_id;
   if (IsLocked(out_.encryption)) {
     out_.encryption |= kIdmxNoKey;
     Finish({});
@@ -147,21 +178,22 @@ uint32_t CIDMXMPEG2Splitter::ProcessVideo(int64_t now) {
     zelvo::DecryptVideo(out_.codec, frame_.Bytes(), Key(), zelvo::EncryptionRounds(out_.encryption));
   }
   const bool sampled = out_.codec == kCodecMjpeg || out_.codec == kCodecHevc || out_.codec == kCodecH264;
-  if (has_maker_ && sampled && TakeWatermarkSample(out_.codec, frame_.Bytes(), identity_.pts, &watermark_)) {
+  if (origin_.has_maker && sampled &&
+      TakeWatermarkSample(out_.codec, frame_.Bytes(), origin_.identity.pts, &watermark_)) {
     watermark_time_ = now;
   }
   const uint32_t result = GetVideoFrameInfo(now);
   if (result == kIdmxUnreadable) Finish({});
-  if (result != 0 || !track_->started) return result;
+  if (result != 0 || !origin_.track->started) return result;
 
   _IDMX_VIDEO_INFO& video = out_.video;
   if (out_.codec == kCodecPrivateH264) {
-    switch (group_.Add(&frame_, stream_.extra_pictures, &video)) {
+    switch (group_.Add(&frame_, origin_.stream.extra_pictures, &video)) {
       case zelvo::PictureGroup::Result::kComplete:
-        if (video.extra_pictures > 0) out_.time_stamp = std::min(group_pts_, identity_.pts);
+        if (video.extra_pictures > 0) out_.time_stamp = std::min(group_pts_, origin_.identity.pts);
         break;
       case zelvo::PictureGroup::Result::kHeld:
-        group_pts_ = group_.IsOpened() ? identity_.pts : std::min(group_pts_, identity_.pts);
+        group_pts_ = group_.IsOpened() ? origin_.identity.pts : std::min(group_pts_, origin_.identity.pts);
         return 0;
       case zelvo::PictureGroup::Result::kDropped:
         return 0;
@@ -169,9 +201,9 @@ uint32_t CIDMXMPEG2Splitter::ProcessVideo(int64_t now) {
         return kIdmxRefused;
     }
   }
-  if (has_maker_) {
-    if (video.frame_type == kFrameI) track_->clock.Set(device_.time, now);
-    device_time_ = track_->clock.At(now);
+  if (origin_.has_maker) {
+    if (video.frame_type == kFrameI) origin_.track->clock.Set(origin_.device.time, now);
+    device_time_ = origin_.track->clock.At(now);
   }
   last_video_time_ = now;
   Finish(frame_.Bytes());
@@ -183,8 +215,8 @@ uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
   const std::span<const uint8_t> frame = frame_.Bytes();
   VIDEO_CODEC_INFO codec;
   if (const uint32_t result = ReadCodecInfo(out_.codec, frame, &codec)) return result;
-  const uint32_t flags = has_maker_ ? device_.video_flags : 0;
-  Track& track = *track_;
+  const uint32_t flags = origin_.has_maker ? origin_.device.video_flags : 0;
+  Track& track = *origin_.track;
   track.started = track.started || codec.frame_type == kFrameI ||
                   (flags & kSmartStream && zelvo::SmartFrameType(frame, zelvo::StartCodes::kAny) == kSmartRefersToKey);
   if (!track.started) return 0;
@@ -192,11 +224,11 @@ uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
   if (codec.frame_type == kFrameI && codec.width != 0 && codec.height != 0) track.codec = codec;
 
   _IDMX_VIDEO_INFO& video = out_.video;
-  if (has_maker_) {
-    if (!track.first_number) track.first_number = stream_.frame_number;
-    DescribeVideo(stream_, &video);
-    video.relative_frame_number = stream_.frame_number - *track.first_number;
-    video.frame_interval = FrameInterval(stream_.frame_rate);
+  if (origin_.has_maker) {
+    if (!track.first_number) track.first_number = origin_.stream.frame_number;
+    DescribeVideo(origin_.stream, &video);
+    video.relative_frame_number = origin_.stream.frame_number - *track.first_number;
+    video.frame_interval = FrameInterval(origin_.stream.frame_rate);
   } else {
     constexpr float kMaxRate = 480;
     video.frame_rate = track.codec.frame_rate > kMaxRate ? kUsualRate : UsableRate(track.codec.frame_rate);
@@ -216,14 +248,14 @@ uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
   video.relative_time = Since(track.first_time, now);
   video.absolute_time = static_cast<uint32_t>(now);
   if (flags & kWithSmartTime) video.smart_time = TakeSmartTime(now - *track.first_time, video.frame_interval);
-  video.time_attribute = has_maker_ ? device_.time_attribute : 0;
+  video.time_attribute = origin_.has_maker ? origin_.device.time_attribute : 0;
   return 0;
 }
 
 uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
   // Sound waits for the first picture, where there is one to come.
   const bool started = std::any_of(tracks_.begin(), tracks_.end(), [](const Track& track) { return track.started; });
-  if (has_video_ && !started) return 0;
+  if (origin_.has_video && !started) return 0;
   out_.kind = kIdmxAudio;
   if (IsLocked(out_.encryption)) {
     out_.encryption |= kIdmxNoKey;
@@ -237,8 +269,8 @@ uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
   }
   if (!first_audio_time_) first_audio_time_ = now;
   _IDMX_AUDIO_INFO& audio = out_.audio;
-  if (has_maker_ && stream_.sample_rate != 0) {
-    DescribeAudio(stream_, &audio);
+  if (origin_.has_maker && origin_.stream.sample_rate != 0) {
+    DescribeAudio(origin_.stream, &audio);
   } else {
     GetCommonAParam(out_.codec, frame, &audio);
   }
@@ -251,10 +283,10 @@ uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
 uint32_t CIDMXMPEG2Splitter::ProcessPrivate(int64_t now) {
   const std::span<uint8_t> frame = frame_.Bytes();
   const auto type = zelvo::PrivateTypeOf(frame);
-  if (!track_->started || !type) return 0;
+  if (!origin_.track->started || !type) return 0;
   // Packets of this stream have no time stamp of their own.
   constexpr int64_t kSameFrame = 34;
-  if (identity_.stream_id == kPrivate2 && now < last_video_time_ + kSameFrame) now = last_video_time_;
+  if (origin_.identity.stream_id == kPrivate2 && now < last_video_time_ + kSameFrame) now = last_video_time_;
 
   std::span<uint8_t> data;
   const uint32_t result = zelvo::ReadPrivateFrame(zelvo::PrivateHeader::kMpeg2, *type, frame, &watermark_,
@@ -262,7 +294,7 @@ uint32_t CIDMXMPEG2Splitter::ProcessPrivate(int64_t now) {
   if (result == kIdmxMoreData) return 0;
   if (result != 0) return result;
   out_.kind = kIdmxPrivate;
-  out_.private_data.relative_time = Since(track_->first_time, now);
+  out_.private_data.relative_time = Since(origin_.track->first_time, now);
   Finish(data);
   return 0;
 }
@@ -293,7 +325,7 @@ void CIDMXMPEG2Splitter::Finish(std::span<uint8_t> data) {
 }
 
 uint32_t CIDMXMPEG2Splitter::ResetSplit() {
-  assembly_.Clear();
+  for (Assembly& assembly : assemblies_) assembly.bytes.Clear();
   raw_.Clear();
   group_.Drop();
   finished_ = false;
@@ -315,7 +347,7 @@ uint32_t CIDMXMPEG2Splitter::DestroyHandle() {
   demux_ = nullptr;
   memory_.reset();
   frame_.Free();
-  assembly_.Free();
+  for (Assembly& assembly : assemblies_) assembly.bytes.Free();
   group_.Free();
   raw_.Free();
   finished_ = false;

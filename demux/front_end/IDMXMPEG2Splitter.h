@@ -11,8 +11,9 @@
 #include "demux/mpeg2_demux/MPEG2Demux.h"
 #include "demux/payload/PayloadDecryption.h"
 
-// Frames of MPEG-2 program and transport streams: payloads of one stream and one time stamp that follow each
-// other. Nothing in most streams says where a frame ends, so it is the next one that finishes it.
+// Frames of MPEG-2 program and transport streams: payloads of one stream and one time stamp. Nothing in most streams
+// says where a frame ends, so it is the next one that finishes it. In a program stream payloads follow each other; the
+// packets of a transport stream come mixed.
 class CIDMXMPEG2Splitter : public CIDMXParser {
  public:
   uint32_t CreateHandle(const IDMX_PARAM* param) override;
@@ -38,9 +39,29 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
     zelvo::DeviceClock clock;
   };
 
+  // What the last payload of a frame said.
+  struct Origin {
+    Identity identity = {};
+    Track* track = nullptr;
+    bool has_video = false;  // the program's map names one
+    bool has_maker = false;
+    uint32_t scrambling = 0;
+    RTP_DEVICE_INFO device = {};
+    MPEG2_ES_INFO stream = {};
+  };
+  struct Assembly {
+    zelvo::FrameBuffer bytes;
+    Origin origin;
+    uint32_t packet_left = 0;  // of the packet that the last payload belongs to
+
+    bool IsOpen() const { return bytes.Size() != 0; }
+  };
+
   uint32_t InitDemux();
+  Assembly* FindFinished(const _MPEG2_DEMUX_OUTPUT_& next);
+  Assembly* FindAssembly(uint32_t stream_id);
   uint32_t ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload);
-  uint32_t ProcessFrame();
+  uint32_t ProcessFrame(Assembly* assembly);
   uint32_t ProcessVideo(int64_t now);
   uint32_t GetVideoFrameInfo(int64_t now);
   uint32_t ProcessAudio(int64_t now);
@@ -56,15 +77,8 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   std::unique_ptr<uint8_t[]> memory_;
   void* demux_ = nullptr;
 
-  // The frame that is being gathered, and what its last payload said.
-  zelvo::FrameBuffer assembly_;
-  Identity identity_ = {};
-  Track* track_ = nullptr;
-  bool has_video_ = false;  // the program's map names one
-  bool has_maker_ = false;
-  uint32_t scrambling_ = 0;
-  RTP_DEVICE_INFO device_ = {};
-  MPEG2_ES_INFO stream_ = {};
+  std::array<Assembly, 20> assemblies_;  // the frames that are being gathered, one a stream
+  Origin origin_;                        // of the frame that is being handed out
 
   std::array<Track, 20> tracks_;
   uint32_t track_count_ = 0;

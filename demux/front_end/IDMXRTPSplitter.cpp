@@ -40,6 +40,7 @@ bool IsJoined(uint32_t kind) {
 void CIDMXRTPSplitter::Assembly::Clear() {
   bytes.Clear();
   clear = 0;
+  waits = false;
 }
 
 void CIDMXRTPSplitter::Assembly::Free() {
@@ -149,6 +150,7 @@ uint32_t CIDMXRTPSplitter::Gather(Assembly* assembly, const _RTP_DEMUX_OUTPUT_& 
     assembly->Clear();
     return kIdmxNoMemory;
   }
+  assembly->waits = false;
   assembly->codec = payload.codec;
   assembly->time_stamp = payload.time_stamp;
   assembly->encryption = payload.encryption;
@@ -167,9 +169,14 @@ uint32_t CIDMXRTPSplitter::ProcessVideoPayload(const _RTP_DEMUX_OUTPUT_& payload
     if (bytes.size() < kVideoHeader) return kIdmxBadData;
     bytes = bytes.subspan(kVideoHeader);
   }
+  Track& track = TrackOf(payload.ssrc);
+  if (track.video.bytes.Size() != 0 && payload.time_stamp != track.video.time_stamp && !track.video.waits) {
+    // The packet with the marker was lost. What begins here may be the next key frame.
+    packet_waits_ = true;
+    return ProcessVideo(&track);
+  }
   const bool units = payload.codec == kRtpH264 || payload.codec == kRtpH265 || payload.codec == kRtpSvac;
   constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
-  Track& track = TrackOf(payload.ssrc);
   uint32_t result = units && payload.start ? Gather(&track.video, payload, kStartCode) : 0;
   if (result == 0) result = Gather(&track.video, payload, bytes);
   return result != 0 || !payload.marker ? result : ProcessVideo(&track);
@@ -230,7 +237,10 @@ uint32_t CIDMXRTPSplitter::ProcessVideo(Track* track) {
     if (assembly.encryption != 0) DecryptVideo(&assembly);
     result = ReadCodecInfo(codec, assembly.bytes.Bytes(), &info);
     const bool waits = codec == kCodecH264 || codec == kCodecMpeg4;
-    if (result == kIdmxUnreadable && waits && assembly.bytes.Size() < kParameterSets) return 0;
+    if (result == kIdmxUnreadable && waits && assembly.bytes.Size() < kParameterSets) {
+      assembly.waits = true;
+      return 0;
+    }
   }
 
   BeginFrame(&assembly, kIdmxVideo, codec);

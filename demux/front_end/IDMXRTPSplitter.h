@@ -27,7 +27,8 @@ class CIDMXRTPSplitter : public CIDMXParser {
   // A frame in the making, and what its last payload said.
   struct Assembly {
     zelvo::FrameBuffer bytes;
-    size_t clear = 0;  // bytes in front that are deciphered already
+    size_t clear = 0;    // bytes in front that are deciphered already
+    bool waits = false;  // a whole frame of parameter sets, for the picture that they belong to
     uint32_t codec = 0;
     uint32_t time_stamp = 0;
     uint32_t encryption = 0;

@@ -39,7 +39,16 @@ bool FindChild(Bytes rest, uint32_t type, Bytes* payload) {
   return false;
 }
 
+// Where a header box has the field behind its two times, which may be long.
+ByteReader BehindTimes(Bytes payload) {
+  ByteReader in(payload);
+  in.Seek(in.U8() == 1 ? 20 : 12);
+  return in;
+}
+
 uint32_t TrackReader::read_trak_box(Bytes rest) {
+  Bytes header;
+  if (FindChild(rest, FourCC("tkhd"), &header)) track->id = BehindTimes(header).U32Be();
   Bytes media;
   return FindChild(rest, FourCC("mdia"), &media) ? read_mdia_box(media) : kIsoFileFailure;
 }
@@ -159,6 +168,23 @@ uint32_t TrackReader::ReadTable(Bytes payload, uint32_t words, Table* table) {
   return kIsoOk;
 }
 
+// What the samples of movie fragments have in common.
+void read_mvex_box(Bytes rest, Movie* movie) {
+  for (Box box; ReadBox(&rest, &box);) {
+    if (box.type != FourCC("trex")) continue;
+    ByteReader in(box.payload);
+    in.Skip(4);
+    const uint32_t id = in.U32Be();
+    in.Skip(4);
+    for (Track& track : movie->tracks) {
+      if (track.id != id) continue;
+      track.fragment_duration = in.U32Be();
+      track.fragment_size = in.U32Be();
+      break;
+    }
+  }
+}
+
 }  // namespace
 
 bool ReadBox(Bytes* rest, Box* box) {
@@ -173,10 +199,12 @@ bool ReadBox(Bytes* rest, Box* box) {
 
 uint32_t read_moov_box(Bytes payload, bool tables_may_be_empty, Movie* movie) {
   *movie = {};
+  const Bytes boxes = payload;
   uint32_t result = kIsoFileFailure;
   for (Box box; movie->track_count < Movie::kMaxTracks && ReadBox(&payload, &box);) {
     if (box.type != FourCC("trak")) continue;
     Track* track = &movie->tracks[movie->track_count];
+    track->id = movie->track_count + 1;
     result = TrackReader{track, movie, tables_may_be_empty}.read_trak_box(box.payload);
     // Time codes, subtitles and positions may come before the video.
     if (result != kIsoOk) {
@@ -186,6 +214,8 @@ uint32_t read_moov_box(Bytes payload, bool tables_may_be_empty, Movie* movie) {
     if (track->kind != kKinds) movie->track_of[track->kind] = track;
     ++movie->track_count;
   }
+  Bytes extension;
+  if (FindChild(boxes, FourCC("mvex"), &extension)) read_mvex_box(extension, movie);
   return movie->track_count > 0 ? kIsoOk : result;
 }
 

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <bit>
+#include <utility>
 
 #include "demux/iso_demux/Context.h"
 #include "demux/iso_demux/Locate.h"
@@ -11,61 +13,52 @@ namespace {
 using Bytes = std::span<const uint8_t>;
 using Phase = Stream::Phase;
 
-uint32_t read_trun_box(Bytes payload, uint64_t* fragment_size, FragmentRun* run) {
-  enum : uint32_t {
-    kDataOffset = 1,
-    kFirstFlags = 4,
-    kDuration = 0x100,
-    kSize = 0x200,
-    kFlags = 0x400,
-    kComposition = 0x800
-  };
-  ByteReader in(payload);
+// Where the next run lies in the media data; past its end when it has none.
+uint64_t FirstOffset(FragmentTrack track) {
+  return track.HasSample() ? track.data_offset : UINT64_MAX;
+}
+
+// data: the place of the media data in the file. end: how far the samples of the tracks before reach in it.
+uint32_t read_traf_box(Bytes rest, const Movie& movie, Stream& stream, uint64_t data, uint64_t* end) {
+  Box header;
+  while (header.type != FourCC("tfhd")) {
+    if (!ReadBox(&rest, &header)) return kIsoOk;
+  }
+  enum : uint32_t { kBaseOffset = 1, kDescription = 2, kDuration = 8, kSize = 16 };
+  ByteReader in(header.payload);
   const uint32_t flags = in.U32Be();
-  const uint32_t count = in.U32Be();
-  for (const uint32_t field : {kDataOffset, kFirstFlags}) {
-    if (flags & field) in.Skip(4);
+  const uint32_t id = in.U32Be();
+  FragmentTrack track;
+  FragmentTrack* kept = nullptr;
+  for (uint32_t i = 0; i < movie.track_count; ++i) {
+    if (movie.tracks[i].id != id) continue;
+    kept = &stream.fragment[i];
+    track.default_duration = movie.tracks[i].fragment_duration;
+    track.default_size = movie.tracks[i].fragment_size;
   }
-  uint32_t words = 0;
-  for (const uint32_t field : {kDuration, kSize, kFlags, kComposition}) words += flags & field ? 1 : 0;
+  const uint64_t base = flags & kBaseOffset ? in.U64Be() : stream.fragment_offset;
+  if (flags & kDescription) in.Skip(4);
+  if (flags & kDuration) track.default_duration = in.U32Be();
+  if (flags & kSize) track.default_size = in.U32Be();
   if (!in.Ok()) return kIsoParameter;
-  if (!(flags & kSize) || count > in.Left() / (4 * words)) return kIsoBadSize;
-  run->entries = Table(in.Rest(), count, words);
-  run->next = 0;
-  run->size_word = flags & kDuration ? 1 : 0;
-  run->data_offset = *fragment_size;
-  for (uint32_t i = 0; i < count; ++i) *fragment_size += run->entries.Word(i, run->size_word);
+  track.boxes = rest;
+  track.data_offset = *end;
+  track.base = base - data;
+  // Who joins a live stream gets places of a file that began earlier.
+  if (FirstOffset(track) >= stream.fragment_data.size()) track.base = stream.fragment_offset - data;
+  if (kept) *kept = track;
+  // Runs that don't say where they lie follow those of the track before.
+  for (; track.HasSample(); ++track.next) *end = track.data_offset += track.Size();
   return kIsoOk;
 }
 
-uint32_t read_traf_box(Bytes rest, Stream& stream, uint64_t* fragment_size) {
-  FragmentRun foreign;  // of a track that the movie doesn't have
-  FragmentRun* run = &foreign;
-  for (Box box; ReadBox(&rest, &box);) {
-    if (box.type == FourCC("tfhd")) {
-      enum : uint32_t { kBaseOffset = 1, kDescription = 2, kDuration = 8 };
-      ByteReader in(box.payload);
-      const uint32_t flags = in.U32Be();
-      const uint32_t track = in.U32Be() - 1;
-      if (flags & kBaseOffset) in.Skip(8);
-      if (flags & kDescription) in.Skip(4);
-      if (track < stream.runs.size()) run = &stream.runs[track];
-      *run = {};
-      if (flags & kDuration) run->default_duration = in.U32Be();
-      if (!in.Ok()) return kIsoParameter;
-    }
-    if (box.type == FourCC("trun")) {
-      if (const uint32_t result = read_trun_box(box.payload, fragment_size, run)) return result;
-    }
-  }
-  return kIsoOk;
-}
-
-uint32_t read_moof_box(Bytes rest, Stream& stream, uint64_t* fragment_size) {
-  stream.runs = {};
+uint32_t read_moof_box(Bytes rest, const Movie& movie, Stream& stream) {
+  stream.fragment = {};
+  const uint64_t data = stream.offset - stream.fragment_data.size();
+  uint64_t end = 0;
   for (Box box; ReadBox(&rest, &box);) {
     if (box.type != FourCC("traf")) continue;
-    if (const uint32_t result = read_traf_box(box.payload, stream, fragment_size)) return result;
+    if (const uint32_t result = read_traf_box(box.payload, movie, stream, data, &end)) return result;
   }
   return kIsoOk;
 }
@@ -76,6 +69,7 @@ uint32_t parse_frag_index(Context& context, Input& input) {
   const auto area = stream.index_area.subspan(stream.movie_size);
   if (stream.phase == Phase::kFindFragment) {
     if (!input.find_key_box({FourCC("moof")})) return kIsoMoreInput;
+    stream.fragment_offset = stream.offset;
     stream.wanted = ByteReader(input.Data()).U32Be();
     if (stream.wanted < Box::kHeader || stream.wanted > area.size()) {
       input.Take(Box::kHeader);
@@ -86,28 +80,40 @@ uint32_t parse_frag_index(Context& context, Input& input) {
   }
   if (stream.phase == Phase::kGatherFragment) {
     if (!input.get_index_data(area)) return kIsoMoreInput;
-    stream.phase = Phase::kFindFragment;
-    uint64_t size = 0;
-    if (const uint32_t result = read_moof_box(area.first(stream.wanted).subspan(Box::kHeader), stream, &size)) {
-      return result;
-    }
-    stream.fragment_data = area.subspan(stream.wanted);
-    if (size > stream.fragment_data.size()) return kIsoBadSize;
-    stream.wanted = static_cast<uint32_t>(size);
-    stream.gathered = 0;
+    stream.fragment_size = stream.wanted;
     stream.phase = Phase::kFindData;
   }
   if (stream.phase == Phase::kFindData) {
     if (!input.find_key_box({FourCC("mdat")})) return kIsoMoreInput;
     constexpr uint32_t kLongHeader = 16;
-    const bool is_long = ByteReader(input.Data()).U32Be() == 1;
+    ByteReader in(input.Data());
+    uint64_t size = in.U32Be();
+    const bool is_long = size == 1;
     if (is_long && input.Left() < kLongHeader) return kIsoMoreInput;
-    input.Take(is_long ? kLongHeader : Box::kHeader);
+    in.Skip(4);
+    if (is_long) size = in.U64Be();
+    const uint32_t header = is_long ? kLongHeader : Box::kHeader;
+    input.Take(header);
+    stream.fragment_data = area.subspan(stream.fragment_size);
+    if (size < header || size - header > stream.fragment_data.size()) {
+      stream.phase = Phase::kFindFragment;
+      return kIsoBadSize;
+    }
+    stream.fragment_data = stream.fragment_data.first(static_cast<size_t>(size - header));
+    stream.wanted = static_cast<uint32_t>(size - header);
+    stream.gathered = 0;
     stream.phase = Phase::kGatherData;
   }
   if (!input.get_index_data(stream.fragment_data)) return kIsoMoreInput;
+  stream.phase = Phase::kFindFragment;
+  const Bytes index = area.first(stream.fragment_size).subspan(Box::kHeader);
+  if (const uint32_t result = read_moof_box(index, context.movie, stream)) return result;
   stream.phase = Phase::kFragmentSamples;
   return kIsoOk;
+}
+
+FragmentTrack& FragmentOf(Context& context, const Track& track) {
+  return context.stream.fragment[static_cast<size_t>(&track - context.movie.tracks.data())];
 }
 
 uint64_t PlayedMs(const Stream& stream, const Track& track) {
@@ -115,40 +121,43 @@ uint64_t PlayedMs(const Stream& stream, const Track& track) {
 }
 
 // The track that has played least; null at the end of the fragment.
-Track* NextFragmentTrack(Context& context, FragmentRun** run) {
+Track* NextFragmentTrack(Context& context) {
   Track* chosen = nullptr;
   for (const Kind kind : {kVideo, kAudio, kText, kHint}) {
     Track* track = context.movie.Of(kind);
-    if (!track) continue;
-    FragmentRun& offered = context.stream.runs[static_cast<size_t>(track - context.movie.tracks.data())];
-    if (offered.Left() == 0) continue;
+    if (!track || !FragmentOf(context, *track).HasSample()) continue;
     if (chosen && PlayedMs(context.stream, *track) >= PlayedMs(context.stream, *chosen)) continue;
     chosen = track;
-    *run = &offered;
   }
   return chosen;
 }
 
-// Restores the next sample of the run behind the room that its head needs.
-uint32_t get_frame_param(Context& context, Track& track, FragmentRun& run) {
+// Restores the next sample of the track behind the room that its head needs.
+uint32_t get_frame_param(Context& context, Track& track) {
   Stream& stream = context.stream;
   _ISO_DEMUX_OUTPUT_& output = context.output;
-  const uint32_t size = run.entries.Word(run.next, run.size_word);
-  const uint32_t duration = run.size_word ? run.entries.Word(run.next) : run.default_duration;
-  const auto sample = stream.fragment_data.subspan(static_cast<size_t>(run.data_offset), size);
+  FragmentTrack& samples = FragmentOf(context, track);
+  const uint32_t size = samples.Size();
+  const uint64_t offset = samples.data_offset;
   // Parameter sets once a fragment are enough: nobody joins in its middle.
-  const bool key = track.kind == kVideo && run.next == 0;
-  run.data_offset += size;
-  ++run.next;
-  output.time = static_cast<uint32_t>(PlayedMs(stream, track));
+  const bool key = track.kind == kVideo && !std::exchange(samples.begun, true);
+  const auto delay = static_cast<int32_t>(samples.Value(FragmentTrack::kComposition, 0));
+  output.time = track.Milliseconds(static_cast<double>(stream.ticks[track.kind]) + delay);
   output.last_frame = 0;
   if (track.kind == kVideo) output.frame_number = context.next[kVideo]++;
   output.data = stream.frame_area.data();
-  stream.ticks[track.kind] += duration;
+  stream.ticks[track.kind] += samples.Value(FragmentTrack::kDuration, samples.default_duration);
+  samples.data_offset += size;
+  ++samples.next;
   if (const uint32_t result = DescribeFrame(context, track, {})) return result;
   const bool text = track.entry.codec == kIsoText || track.entry.codec == kIsoVehicleData;
   if (track.entry.codec == kIsoOther || text) return kIsoNotSupported;
   const uint32_t lead = RestoreLead(track.entry, key);
+  const uint64_t data_size = stream.fragment_data.size();
+  if (offset > data_size || size > data_size - offset || uint64_t{lead} + size > stream.frame_area.size()) {
+    return kIsoBadSize;
+  }
+  const auto sample = stream.fragment_data.subspan(static_cast<size_t>(offset), size);
   const auto area = stream.frame_area.first(lead + size);
   std::copy(sample.begin(), sample.end(), area.begin() + lead);
   return restore_frame_data(track.entry, key, Delimiter::kBehindParameterSets, area, &output.length);
@@ -156,13 +165,42 @@ uint32_t get_frame_param(Context& context, Track& track, FragmentRun& run) {
 
 }  // namespace
 
+uint32_t FragmentTrack::Value(Field field, uint32_t fallback) const {
+  const uint32_t before = flags & (field - 1);
+  return flags & field ? entries.Word(next, static_cast<uint32_t>(std::popcount(before))) : fallback;
+}
+
+bool FragmentTrack::read_trun_box(Bytes payload) {
+  enum : uint32_t { kDataOffset = 1, kFirstFlags = 4, kFields = 0xF00 };
+  ByteReader in(payload);
+  const uint32_t all_flags = in.U32Be();
+  const uint32_t count = in.U32Be();
+  if (all_flags & kDataOffset) data_offset = base + static_cast<uint64_t>(int64_t{static_cast<int32_t>(in.U32Be())});
+  if (all_flags & kFirstFlags) in.Skip(4);
+  flags = all_flags & kFields;
+  const auto words = static_cast<uint32_t>(std::popcount(flags));
+  if (!in.Ok() || count > (words > 0 ? in.Left() / (4 * words) : alike_left_)) return false;
+  if (words == 0) alike_left_ -= count;
+  entries = Table(in.Rest(), count, words);
+  next = 0;
+  return true;
+}
+
+bool FragmentTrack::HasSample() {
+  while (next >= entries.Count()) {
+    Box box;
+    if (!ReadBox(&boxes, &box)) return false;
+    if (box.type == FourCC("trun") && !read_trun_box(box.payload)) return false;
+  }
+  return true;
+}
+
 uint32_t get_fragment_frame(Context& context, Input& input) {
   if (context.stream.phase != Phase::kFragmentSamples) {
     if (const uint32_t result = parse_frag_index(context, input)) return result;
   }
-  FragmentRun* run = nullptr;
-  while (Track* track = NextFragmentTrack(context, &run)) {
-    if (get_frame_param(context, *track, *run) == kIsoOk) return kIsoOk;
+  while (Track* track = NextFragmentTrack(context)) {
+    if (get_frame_param(context, *track) == kIsoOk) return kIsoOk;
   }
   context.stream.phase = Phase::kFindFragment;
   return kIsoEndOfFragment;

@@ -1,5 +1,6 @@
 #include "demux/iso_demux/IsoDemux.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 
@@ -11,7 +12,8 @@ namespace zelvo::iso {
 
 namespace {
 
-constexpr uint32_t kStreamArea = 4 << 20;  // frame and index
+// A frame, the index, and a movie fragment of some seconds. What isn't needed takes no memory.
+constexpr uint32_t kStreamArea = 40 << 20;
 
 uint32_t OpenMovie(const char* path, InputFile* file, MoviePlace* movie) {
   constexpr size_t kMaxPath = 255;
@@ -26,6 +28,16 @@ uint32_t read_index_info(Context& context, const MoviePlace& movie, std::span<ui
   if (context.file.ReadAt(movie.offset, area) != area.size()) return kIsoFileFailure;
   if (ByteReader(area).U32Be() == 1) return kIsoFileFailure;  // an index of more than 4 GiB
   return read_moov_box(area.subspan(Box::kHeader), false, &context.movie);
+}
+
+// No camera makes larger frames; what a damaged file says must not take all memory.
+uint32_t FrameSize(const Movie& movie) {
+  constexpr uint32_t kMost = 64 << 20;
+  uint32_t largest = kIsoMaxFrame;
+  for (const Kind kind : {kVideo, kAudio}) {
+    if (const Track* track = movie.Of(kind)) largest = std::max(largest, track->LargestFrame());
+  }
+  return std::min(largest, kMost - SampleEntry::kMaxHead) + SampleEntry::kMaxHead;
 }
 
 uint32_t Create(const ISO_DEMUX_PARAM& param, Context& context, std::span<uint8_t> area) {
@@ -81,7 +93,7 @@ uint32_t ISODemux_GetMemSize(ISO_DEMUX_PARAM* param) {
   return kIsoOk;
 }
 
-uint32_t ISODemux_Create(const ISO_DEMUX_PARAM* param, void** handle) {
+uint32_t ISODemux_Create(ISO_DEMUX_PARAM* param, void** handle) {
   if (!param || !handle || !param->memory) return kIsoParameter;
   if (param->mode > kIsoStream) return kIsoNotSupported;
   if (param->memory_size < sizeof(Context) + (param->mode == kIsoStream ? kStreamArea : 0)) return kIsoParameter;
@@ -92,6 +104,7 @@ uint32_t ISODemux_Create(const ISO_DEMUX_PARAM* param, void** handle) {
     context->~Context();
     return result;
   }
+  param->frame_size = FrameSize(context->movie);
   *handle = context;
   return kIsoOk;
 }

@@ -42,8 +42,8 @@ enum IsoResult : uint32_t {
   kIsoBadSize = 0x80000007,
 };
 
-// The largest frame in stream mode, and a buffer that files are read well with.
-constexpr uint32_t kIsoMaxFrame = 2 << 20;
+// The largest frame in stream mode.
+constexpr uint32_t kIsoMaxFrame = 8 << 20;
 
 struct ISO_DEMUX_PARAM {
   uint32_t mode;         // IsoMode
@@ -51,6 +51,7 @@ struct ISO_DEMUX_PARAM {
   uint64_t moov_size;    // out, of a file
   void* memory;          // for ISODemux_Create, aligned as malloc does
   uint64_t memory_size;  // out of ISODemux_GetMemSize
+  uint32_t frame_size;   // out of ISODemux_Create, of a file: what the buffer must hold for its frames
 };
 
 struct _ISO_DEMUX_OUTPUT_ {
@@ -87,6 +88,6 @@ struct ISO_DEMUX_PROCESS_PARAM {
 
 // All answer an IsoResult.
 uint32_t ISODemux_GetMemSize(ISO_DEMUX_PARAM* param);
-uint32_t ISODemux_Create(const ISO_DEMUX_PARAM* param, void** handle);
+uint32_t ISODemux_Create(ISO_DEMUX_PARAM* param, void** handle);
 uint32_t ISODemux_Process(ISO_DEMUX_PROCESS_PARAM* param, void* handle);
 uint32_t ISODemux_Destroy(void* handle);

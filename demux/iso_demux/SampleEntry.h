@@ -15,6 +15,7 @@ constexpr uint32_t FourCC(const char (&name)[5]) {
 // What a sample description tells of the codec, and what has to stand in front of its key frames.
 struct SampleEntry {
   static constexpr uint32_t kNone = 0xFFFFFFFF;
+  static constexpr uint32_t kMaxHead = 1024;
 
   uint32_t number = kNone;  // of the description that this was read from
   uint32_t result = 0;
@@ -30,7 +31,7 @@ struct SampleEntry {
   bool AddHead(std::span<const uint8_t> start, std::span<const uint8_t> bytes);
 
  private:
-  std::array<uint8_t, 1024> head_ = {};
+  std::array<uint8_t, kMaxHead> head_ = {};
   uint32_t head_length_ = 0;
 };
 

@@ -4,15 +4,6 @@
 
 namespace zelvo::iso {
 
-namespace {
-
-// A time that doesn't fit 32 bits of milliseconds is the nearest one that does.
-uint32_t Milliseconds(double ticks, uint32_t timescale) {
-  return static_cast<uint32_t>(std::clamp(ticks * 1000 / timescale, 0.0, 4294967295.0));
-}
-
-}  // namespace
-
 bool ValueCursor::Find(const Table& table, uint64_t sample) {
   if (sample < first_sample) *this = {};
   for (; entry < table.Count(); ++entry) {
@@ -22,6 +13,16 @@ bool ValueCursor::Find(const Table& table, uint64_t sample) {
     sum += samples * table.Word(entry, 1);
   }
   return false;
+}
+
+uint32_t Track::Milliseconds(double ticks) const {
+  return timescale ? static_cast<uint32_t>(std::clamp(ticks * 1000 / timescale, 0.0, 4294967295.0)) : 0;
+}
+
+uint32_t Track::LargestFrame() const {
+  uint32_t largest = sample_size;
+  for (uint32_t i = 0; i < sizes.Count(); ++i) largest = std::max(largest, sizes.Word(i));
+  return largest;
 }
 
 bool Track::IsKeyFrame(uint32_t frame) const {
@@ -113,7 +114,7 @@ bool Track::get_timestamp_by_num(uint32_t frame, FrameTime* time) {
     const double ticks = TicksPerSample();
     if (ticks == 0 || !FindRunOfChunk(frame)) return false;
     const uint64_t samples = run_.first_sample + uint64_t{frame - run_.first_chunk} * run_.samples_per_chunk;
-    *time = {Milliseconds(static_cast<double>(samples) * ticks, timescale)};
+    *time = {Milliseconds(static_cast<double>(samples) * ticks)};
     return true;
   }
   if (!duration_cursor_.Find(durations, frame)) return false;
@@ -122,7 +123,7 @@ bool Track::get_timestamp_by_num(uint32_t frame, FrameTime* time) {
   if (kind == kVideo && composition_cursor_.Find(compositions, frame)) {
     shown += static_cast<int32_t>(compositions.Word(composition_cursor_.entry, 1));
   }
-  *time = {Milliseconds(static_cast<double>(shown), timescale), ticks == 0};
+  *time = {Milliseconds(static_cast<double>(shown)), ticks == 0};
   return true;
 }
 

@@ -69,6 +69,7 @@ struct FrameTime {
 // A track numbers its frames from 0. A frame is a sample, but of sound whose samples are single moments of a
 // few bytes a frame is a chunk.
 struct Track {
+  uint32_t id = 0;
   Kind kind = kKinds;
   uint32_t timescale = 0;
   uint64_t duration = 0;
@@ -84,6 +85,9 @@ struct Track {
   Table sizes;
   uint32_t sample_size = 0;  // of every sample, or 0
   uint32_t sample_count = 0;
+  // Of the samples in movie fragments that don't say so themselves.
+  uint32_t fragment_duration = 0;
+  uint32_t fragment_size = 0;
 
   SampleEntry entry;  // the description of the latest frame
 
@@ -92,7 +96,10 @@ struct Track {
     return kind == kAudio && sample_size > 0 && sample_size <= kMaxMoment;
   }
   uint32_t Frames() const { return IsChunkFramed() ? chunks.Count() : sample_count; }
+  uint32_t LargestFrame() const;  // of those that the table of sizes lists
   bool IsKeyFrame(uint32_t frame) const;
+  // A time that doesn't fit 32 bits is the nearest one that does.
+  uint32_t Milliseconds(double ticks) const;
 
   // Look-ups; false when the tables don't hold the frame or contradict themselves.
   bool get_frame_info(uint32_t frame, FrameInfo* info);

@@ -8,15 +8,31 @@
 
 namespace zelvo::iso {
 
-// The samples of one track in a movie fragment.
-struct FragmentRun {
+// The samples of one track in a movie fragment, run by run.
+struct FragmentTrack {
+  enum Field : uint32_t { kDuration = 0x100, kSize = 0x200, kComposition = 0x800 };
+
+  std::span<const uint8_t> boxes;  // behind the current run
+  uint64_t base = 0;               // in the media data, from which the places of the runs count; may lie before it
+  uint32_t default_duration = 0;
+  uint32_t default_size = 0;
+
+  uint32_t flags = 0;  // the fields that the entries have
   Table entries;
   uint32_t next = 0;
-  uint32_t size_word = 0;         // of each entry; the one before it is the duration
-  uint32_t default_duration = 0;  // where the entries have none
-  uint64_t data_offset = 0;       // of the next sample
+  uint64_t data_offset = 0;  // in the media data, of the next sample
+  bool begun = false;
 
-  uint32_t Left() const { return entries.Count() - next; }
+  // Moves to the next run when this one is used up. False behind the last one.
+  bool HasSample();
+  uint32_t Value(Field field, uint32_t fallback) const;
+  uint32_t Size() const { return Value(kSize, default_size); }
+
+ private:
+  bool read_trun_box(std::span<const uint8_t> payload);
+
+  // Nothing in the file limits samples that are all alike, and take no room in the index.
+  uint32_t alike_left_ = 1 << 16;
 };
 
 // The position in a pushed stream, and what has been gathered of it.
@@ -37,6 +53,8 @@ struct Stream {
   // The "moov" box, and behind it the index of a fragment and its media data.
   std::span<uint8_t> index_area;
   std::span<uint8_t> frame_area;
+  uint64_t fragment_offset = 0;  // in the file
+  uint32_t fragment_size = 0;
   std::span<uint8_t> fragment_data;
   uint64_t offset = 0;  // in the file, of the next byte of the input
   uint32_t movie_size = 0;
@@ -50,7 +68,7 @@ struct Stream {
   uint32_t lead = 0;
   bool key = false;
 
-  std::array<FragmentRun, Movie::kMaxTracks> runs;
+  std::array<FragmentTrack, Movie::kMaxTracks> fragment;
   std::array<uint64_t, kKinds> ticks = {};  // played of each kind
 };
 

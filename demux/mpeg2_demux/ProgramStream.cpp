@@ -119,7 +119,8 @@ Parsed mpeg2_parse_es_packet(Context& context, Program& program, Stream& stream,
       header = pes.size;
     }
   }
-  mpeg2_output_payload(context, program, stream, data.subspan(header));
+  data = data.subspan(header);
+  mpeg2_output_payload(context, program, stream, data, static_cast<uint32_t>(data.size()));
   return packet;
 }
 

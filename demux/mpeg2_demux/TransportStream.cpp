@@ -85,7 +85,8 @@ void mpeg2_parse_first_part_of_es_packet(Context& context, Program& program, Str
       header = pes.size;
     }
   }
-  mpeg2_output_payload(context, program, stream, data.subspan(header));
+  const uint32_t rest = static_cast<uint32_t>(data[4] << 8 | data[5]) + 6;  // the packet as its length tells
+  mpeg2_output_payload(context, program, stream, data.subspan(header), rest > header ? rest - header : 0);
 }
 
 // Passes over the pointer field in front of a section.

@@ -227,4 +227,42 @@ TEST(AudioCodecs, SurviveDamage) {
   }
 }
 
+TEST(MpegAudio, ReadsTheFirstHeader) {
+  struct Case {
+    Bytes data;
+    uint32_t bit_rate, sample_rate, channels;
+  };
+  for (const Case& c : {Case{{0xFF, 0xFB, 0x90, 0x64}, 128, 44100, 2}, Case{{9, 0xFF, 0xE3, 0x18, 0xC0}, 8, 8000, 1},
+                        Case{{0xFF, 0xFF, 0xFF, 0xFD, 0x14, 0xC0}, 32, 48000, 1}}) {
+    MPAUDDEC_PARAM param = {};
+    EXPECT_EQ(MPAUDDEC_GetParam(&param, c.data.data(), static_cast<uint32_t>(c.data.size())), 1u);
+    EXPECT_EQ(param.bit_rate, c.bit_rate);
+    EXPECT_EQ(param.sample_rate, c.sample_rate);
+    EXPECT_EQ(param.channels, c.channels);
+  }
+  MPAUDDEC_PARAM param;
+  const uint8_t none[] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+  EXPECT_EQ(MPAUDDEC_GetParam(&param, none, 5), 0u);
+}
+
+TEST(MpegAudio, PacedDecoderGivesAFrameForEachInput) {
+  const Bytes data = ReadData("stereo.mp2"), expected = Decode(0x2000, 0, data, data.size()).pcm;
+  constexpr size_t kFrame = 384;
+  Bytes pcm;
+  void* handle = nullptr;
+  ASSERT_EQ(ZR_ADEC_CreateHandle(0x2002, &handle), 0u);
+  ASSERT_EQ(ZR_ADEC_InitDecoder(handle, 0), 0u);
+  size_t at = 0;
+  for (int input = 0; at + kFrame <= data.size(); ++input, at += kFrame) {
+    const _ZR_ADEC_DECODE_INPUT_INFO_STR_ in = {&data[at], kFrame};
+    _ZR_ADEC_DECODE_OUTPUT_INFO_STR_ out = {};
+    const uint32_t result = ZR_ADEC_DecodeOneFrame(handle, &in, &out);
+    EXPECT_EQ(result, input < 2 ? 0x80000007u : 0u) << input;
+    pcm.insert(pcm.end(), out.pcm, out.pcm + out.length);
+  }
+  ASSERT_EQ(pcm.size(), 7u * 1152 * 4);
+  EXPECT_TRUE(std::equal(pcm.begin(), pcm.end(), expected.begin()));
+  ZR_ADEC_DestroyHandle(handle);
+}
+
 }  // namespace

@@ -4,6 +4,7 @@
 #include <random>
 #include <string>
 
+#include "common/ByteReader.h"
 #include "common/MediaTypes.h"
 #include "tests/avi_demux/Demuxer.h"
 #include "tests/writers/ElementaryStream.h"
@@ -159,6 +160,22 @@ TEST_F(Changed, ForeignAndOversizeChunksArePassedOver) {
       EXPECT_EQ(chunks.back().data, all[all.size() - (entry == last ? 2 : 1)].data);
     }
   }
+}
+
+// Key frames of large pictures: here the first chunk, of sound with a header, runs over all the others.
+TEST_F(Changed, TheBufferHoldsTheLargestChunk) {
+  constexpr uint32_t kSize = 5 << 20;
+  const size_t entry = Find("idx1") + 8;
+  ByteString file = With(entry + 12, ByteString().Little(kSize, 4));
+  file.insert(file.begin() + static_cast<ptrdiff_t>(Find("idx1")), kSize, 0);
+  for (const size_t at : {size_t{4}, Find("movi") - 4}) {
+    const ByteString size = ByteString().Little(zelvo::ByteReader(std::span(good_).subspan(at)).U32Le() + kSize, 4);
+    std::copy(size.begin(), size.end(), &file[at]);
+  }
+  const TemporaryFile on_disk(file);
+  AviDemuxer demuxer(on_disk.Path());
+  ASSERT_TRUE(demuxer.Read());
+  EXPECT_EQ(demuxer.Chunks().back().data.size(), kSize + 7);
 }
 
 TEST_F(Changed, AnyNumberOfTheFileMayBeWrong) {

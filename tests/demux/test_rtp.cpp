@@ -154,6 +154,19 @@ TEST(Rtp, ParameterSetsGoWithTheirPicture) {
   EXPECT_EQ(session.front.Frames()[0].info.video.width, 176);
 }
 
+// A key frame must not be taken for the end of a frame whose last packet was lost.
+TEST(Rtp, AnotherTimeStampBeginsAnotherFrame) {
+  RtpSession session;
+  writers::RtpWriter packets;
+  const auto units = KeyPicture();
+  for (const uint32_t time : {9000, 12600}) {
+    for (const ByteString& unit : units) packets.Add({kH264Type, time, time != 9000 && &unit == &units.back(), unit});
+  }
+  session.Push(packets);
+  ASSERT_EQ(session.front.Frames().size(), 2u);
+  for (const auto& frame : session.front.Frames()) EXPECT_EQ(Units(frame.data), units);
+}
+
 // The header of a unit lies in front of it in clear when it is enciphered.
 TEST(Rtp, DeciphersUnitByUnit) {
   const uint8_t key[16] = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x00,

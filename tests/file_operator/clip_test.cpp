@@ -1,5 +1,4 @@
 // Packets, clips and merged files.
-#include <atomic>
 #include <filesystem>
 
 #include "tests/file_operator/Analysis.h"
@@ -29,37 +28,6 @@ ByteString WithoutHeader(const char* path) {
   EXPECT_EQ(std::string(bytes.begin(), bytes.begin() + 4), "IMRZ");
   return bytes.size() < 40 ? ByteString() : ByteString(bytes.begin() + 40, bytes.end());
 }
-
-// A handle, and the merge callback that tells when it is done.
-class Operator {
- public:
-  Operator() {
-    FILEOP_Create(&handle_);
-    FILEOP_RegisterCallBack(handle_, 2, Note, this);
-  }
-  ~Operator() { FILEOP_Release(handle_); }
-  Operator(const Operator&) = delete;
-  Operator& operator=(const Operator&) = delete;
-  operator void*() const { return handle_; }
-
-  // Whether the merge told that it is done. One that fails has no progress any more.
-  bool Merge(const char* output) {
-    done_ = false;
-    EXPECT_EQ(FILEOP_MergeFiles(handle_, output), 0u);
-    while (!done_ && FILEOP_GetProgress(handle_, 2, nullptr) == 0) usleep(100);
-    return done_;
-  }
-
- private:
-  static void Note(void* handle, const char* text, void* user) {
-    auto& self = *static_cast<Operator*>(user);
-    EXPECT_EQ(handle, self.handle_);
-    EXPECT_STREQ(text, "Merge Files Done!!");
-    self.done_ = true;
-  }
-  void* handle_ = nullptr;
-  std::atomic<bool> done_ = false;
-};
 
 TEST(Packets, AreWhatTheFileHolds) {
   struct Expected {

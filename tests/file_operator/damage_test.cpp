@@ -27,6 +27,9 @@ void Use(const ByteString& bytes) {
     for (uint32_t i = 0; i < packet.length; i += 64) sum += packet.data[i];
   }
   EXPECT_LT(sum, UINT64_MAX);  // reads all that the packets claim to have
+  const TemporaryFile output((ByteString()));
+  Operator merger;
+  if (FILEOP_AddToFilePool(merger, file.Path(), nullptr) == 0) merger.Merge(output.Path());
 }
 
 struct Sample {

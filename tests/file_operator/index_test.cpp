@@ -1,6 +1,7 @@
 // What is said of a file, and where its key frames are.
 #include "tests/file_operator/Analysis.h"
 #include "tests/file_operator/Recordings.h"
+#include "tests/media_inspect/Samples.h"
 
 namespace {
 
@@ -98,6 +99,50 @@ TEST(FileIndex, KnowsWhatTheRecordersWrote) {
   }
 }
 
+TEST(FileIndex, KnowsTheSoundOfProgramStreams) {
+  for (const bool by_recorder : {true, false}) {
+    const TemporaryFile file(samples::ProgramStream("h264.264", 0x1B, 0x90, by_recorder));
+    const Analysis analysis(file.Path());
+    ASSERT_EQ(analysis.Result(), 0u);
+    const FILEANA_AUDIO_INFO& audio = *analysis.Info().audio[0];
+    EXPECT_EQ(audio.codec, 0x7111u);
+    EXPECT_EQ(audio.sample_rate, by_recorder ? 8000u : 0u);
+    EXPECT_EQ(audio.channels, by_recorder ? 1u : 0u);
+  }
+}
+
+// Smart coding has P pictures that need the last key frame only. Between key frames the device's time is carried on.
+TEST(FileIndex, ListsPicturesThatNeedOnlyAKeyFrame) {
+  writers::MakerInfo info;  // on 28 February 2024, 100 ms before midnight
+  info.smart = true;
+  const ByteString map =
+      writers::WriteProgramMap(writers::DeviceDescriptors(info), {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}});
+  ByteString bytes;
+  std::vector<size_t> starts;
+  for (const auto& picture : writers::ReadElementaryStream(kData + "demux/h264.264")) {
+    starts.push_back(bytes.size());
+    bytes.Add(Pack(picture, uint32_t(starts.size()), {0, 0}, map));
+  }
+  const TemporaryFile file(bytes);
+  Analysis analysis(file.Path());
+  const FILEANA_VIDEO_INFO& video = *analysis.Info().video[0];
+  EXPECT_EQ(video.flags, 4u);
+  EXPECT_EQ(video.absolute_end->day, 29);
+  EXPECT_EQ(video.absolute_end->hour, 0);
+  EXPECT_EQ(video.absolute_end->millisecond, 180);
+  ASSERT_EQ(analysis.Index().size(), starts.size());
+  FILEANA_KEYFRAME_NODE node{};
+  FILEOP_GetFileIndex(analysis.Handle(), &node, nullptr);
+  size_t i = 0;
+  for (const FILEANA_KEYFRAME_NODE* at = &node; at; at = at->next, ++i) {
+    const size_t key = i / 8 * 8;
+    EXPECT_EQ(at->file_position, starts[i]);
+    EXPECT_EQ(at->reference, i == key ? 0 : (starts[key + 1] - starts[key]) << 8 | 1);
+    EXPECT_EQ(at->reference_distance, starts[i] - starts[key]);
+  }
+  EXPECT_EQ(i, starts.size());
+}
+
 TEST(FileIndex, TellsOfStepsBack) {
   const ByteString recording = Record(OwnPicture, {500, 6400});
   const TemporaryFile file(OwnHeader().Add(recording).Add(recording));
@@ -146,6 +191,18 @@ TEST(FileIndex, MayBeReleasedByItsOwnCallback) {
     };
     FILEOP_RegisterCallBack(handle, 1, release, &released);
     while (!released) usleep(100);
+  }
+}
+
+TEST(FileIndex, MayBeReleasedAtAnyMoment) {
+  const TemporaryFile file(OwnHeader().Add(Record(OwnPicture, {500, 6400})));
+  for (int i = 0; i < 60; ++i) {
+    Analysis analysis(i % 2 ? file.Path() : kData + "demux/h264.ts");
+    for (int registered = 0; registered < i % 3; ++registered) {
+      FILEOP_RegisterCallBack(
+          analysis.Handle(), 1, [](void*, const char*, void*) {}, nullptr);
+    }
+    usleep(50 * i);
   }
 }
 

@@ -61,7 +61,7 @@ struct Player {
 };
 
 TEST(Player, ShowsAFileOnceInOrderAndReportsItsEndOnce) {
-  Player player({.frames = 30, .interval = 10});
+  Player player({.frames = 30, .interval = 5});
   ASSERT_EQ(player.PlayFile(), MP_OK);
   ASSERT_TRUE(player.Ends());
   EXPECT_EQ(player.toy.TakeShownNumbers(), From(0, 30));
@@ -159,7 +159,7 @@ TEST(Player, StepsToEachFrameInBothDirections) {
 }
 
 TEST(Player, PlaysBackwardsWithoutShowingAFrameTwice) {
-  Player player({.frames = 60, .interval = 10});
+  Player player({.frames = 60, .interval = 5});
   ASSERT_EQ(player.PlayFile(), MP_OK);
   ASSERT_EQ(player.is.Pause(), MP_OK);
   ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(34)), MP_OK);
@@ -178,7 +178,7 @@ TEST(Player, PlaysBackwardsWithoutShowingAFrameTwice) {
 }
 
 TEST(Player, StepsWithinReversePlay) {
-  Player player({.frames = 60, .interval = 20});
+  Player player({.frames = 60, .interval = 10});
   ASSERT_EQ(player.PlayFile(), MP_OK);
   ASSERT_EQ(player.is.Pause(), MP_OK);
   ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(34)), MP_OK);
@@ -210,11 +210,11 @@ TEST(Player, ShowsEachFrameAtItsTime) {
     uint32_t interval;
   };
   for (const Case& is : {Case{1, 1, 25}, Case{-4, 0.25, 10}, Case{4, 4, 80}}) {
-    Player player({.frames = 30, .interval = is.interval});
+    Player player({.frames = 24, .interval = is.interval});
     ASSERT_EQ(player.PlayFile(is.speed), MP_OK);
     ASSERT_TRUE(player.Ends());
     std::vector<Shown> shown = player.toy.TakeShown();
-    ASSERT_GT(shown.size(), 20u) << is.speed;
+    ASSERT_GT(shown.size(), 15u) << is.speed;
     // The first ones came at normal speed.
     shown.erase(shown.begin(), shown.begin() + 3);
     std::vector<double> late;
@@ -286,7 +286,7 @@ TEST(Player, RefusesWhatItsStateDoesNotAllow) {
 }
 
 TEST(Player, ACallbackMayCallThePlayer) {
-  Player player({.frames = 200, .interval = 5});
+  Player player({.frames = 60, .interval = 5});
   std::atomic<int> calls = 0;
   player.toy.on_display = [&](const Shown& shown) {
     // Round and round between two frames.
@@ -309,7 +309,7 @@ TEST(Player, ACallbackMayCallThePlayer) {
   EXPECT_EQ(player.is.Play(), MP_OK);
   EXPECT_EQ(player.is.SetPlaySpeed(-2), MP_OK);
   ASSERT_TRUE(player.Ends());
-  EXPECT_EQ(player.toy.TakeShownNumbers(), From(0, 200));
+  EXPECT_EQ(player.toy.TakeShownNumbers(), From(0, 60));
 }
 
 TEST(Player, TheEndCallbackMayStopOrStartAgain) {

@@ -138,6 +138,10 @@ TEST(Inspection, KnowsWhatRecordersWrite) {
       {"MPEG-4", mpeg4, 1, 3, 0x7110, 1, 176},
       {"older header", WithOlderHeader("4MSZ", mpeg4), 1, 3, 0x7110, 1, 176},
       {"program stream", ProgramStream("h264.264", 0x1B, 0x90, true), 2, 0x100, 0x7111, 1, 176},
+      {"program stream behind a media header",
+       writers::WriteMediaHeader({.system_format = 2, .video_codec = 0x100})
+           .Add(ProgramStream("h264.264", 0x1B, 0x90, false)),
+       2, 0x100, 0x7111},
       {"other program stream", ProgramStream("hevc.265", 0x24, 0x91, false), 2, 5, 0x7110},
   };
   ByteString work(kWork);

@@ -103,8 +103,15 @@ uint32_t CFrontEndSplitter::SplitData(uint8_t* data, uint32_t length, uint32_t* 
 
 uint32_t CFrontEndSplitter::OutPutLastFrame() {
   if (!front_end_) return MP_E_NO_MEMORY;
-  uint32_t remaining = 0;
-  return TakeFrame(nullptr, kIdmxEndOfData, &remaining) == MP_OK ? OutputFrameData() : uint32_t{MP_E_SPLIT};
+  uint32_t result = MP_E_SPLIT;
+  // Each stream may hold one. The caller comes back when there was no room for what it gives.
+  const auto is_pending = [&] {
+    return result == MP_E_VIDEO_PENDING || result == MP_E_SOUND_PENDING || result == MP_E_PRIVATE_PENDING;
+  };
+  for (uint32_t remaining = 0; !is_pending() && TakeFrame(nullptr, kIdmxEndOfData, &remaining) == MP_OK;) {
+    result = OutputFrameData();
+  }
+  return result;
 }
 
 uint32_t CFrontEndSplitter::SplitData(_MP_DATA_* in, _MP_DATA_* out) {

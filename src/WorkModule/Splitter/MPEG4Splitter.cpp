@@ -16,25 +16,29 @@ uint32_t CMPEG4Splitter::Create(uint32_t mode, const char* path) {
   if (!memory_) return MP_E_NO_MEMORY;
   param.memory = memory_.get();
   is_stream_ = mode == kIsoStream;
-  return ISODemux_Create(&param, &handle_) == kIsoOk ? uint32_t{MP_OK} : MP_E_END_OF_DATA;
+  if (ISODemux_Create(&param, &handle_) != kIsoOk) return MP_E_END_OF_DATA;
+  buffer_size_ = param.frame_size;
+  return MP_OK;
 }
 
 uint32_t CMPEG4Splitter::Open(const std::string& path) {
-  if (!buffer_) buffer_.reset(new (std::nothrow) uint8_t[kIsoMaxFrame]);
-  return buffer_ ? Create(kIsoFile, path.c_str()) : uint32_t{MP_E_NO_MEMORY};
+  if (const uint32_t result = Create(kIsoFile, path.c_str())) return result;
+  buffer_.reset(new (std::nothrow) uint8_t[buffer_size_]);
+  return buffer_ ? MP_OK : MP_E_NO_MEMORY;
 }
 
 void CMPEG4Splitter::CloseFile() {
   if (handle_) ISODemux_Destroy(handle_);
   handle_ = nullptr;
   memory_.reset();
+  buffer_.reset();
 }
 
 uint32_t CMPEG4Splitter::ReadFrame(std::optional<uint32_t> video_frame, Payload* payload) {
   if (is_stream_) return MP_E_END_OF_DATA;  // the application pushes what it wants to see
   ISO_DEMUX_PROCESS_PARAM call = {};
   call.data = buffer_.get();
-  call.length = kIsoMaxFrame;
+  call.length = buffer_size_;
   call.locate = video_frame ? kIsoByNumber : kIsoNextFrame;
   call.frame_number = video_frame.value_or(0);
   const uint32_t result = ISODemux_Process(&call, handle_);
@@ -67,10 +71,14 @@ uint32_t CMPEG4Splitter::SplitData(uint8_t* data, uint32_t length, uint32_t* wor
     }
   }
   ISO_DEMUX_PROCESS_PARAM call = {};
-  call.data = data;
-  call.length = length;
-  const uint32_t result = ISODemux_Process(&call, handle_);
-  *word = call.remaining;
+  uint32_t result;
+  *word = length;
+  do {
+    call.data = data + length - *word;
+    call.length = *word;
+    result = ISODemux_Process(&call, handle_);
+    *word = call.remaining;
+  } while (result == kIsoEndOfFragment);
   if (result == kIsoMoreInput) return MP_E_NEED_MORE_DATA;
   if (result != kIsoOk) return MP_E_SPLIT;
   const Payload payload = Describe(*call.output);

@@ -32,6 +32,7 @@ class CMPEG4Splitter final : public CFileSplitter {
   std::atomic<int> stream_mode_ = -1;
   bool is_stream_ = false;
   ZR_AlignedPtr<uint8_t> memory_;
-  std::unique_ptr<uint8_t[]> buffer_;
+  std::unique_ptr<uint8_t[]> buffer_;  // for a file's frames
+  uint32_t buffer_size_ = 0;
   void* handle_ = nullptr;
 };

@@ -1,0 +1,250 @@
+// What an application asks of a player that plays, stands still, or changes.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <memory>
+#include <thread>
+
+#include "tests/player/KnownRecording.h"
+#include "tests/writers/ElementaryStream.h"
+#include "tests/writers/OwnFormat.h"
+
+namespace {
+
+using writers::ByteString;
+constexpr int kLast = KnownRecording::kLast;
+constexpr int kWidth = 352;
+constexpr int kHeight = 288;
+
+// The longest that any call took.
+class Stopwatch {
+ public:
+  template <typename Call>
+  int operator()(Call call) {
+    const auto start = std::chrono::steady_clock::now();
+    const int result = call();
+    longest_ = std::max(longest_, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start));
+    return result;
+  }
+  double Longest() const { return longest_.count(); }
+
+ private:
+  std::chrono::duration<double, std::milli> longest_{0};
+};
+
+TEST(Answers, PausedFilesAnswerAtOnce) {
+  for (const std::string& name : kSeekable) {
+    SCOPED_TRACE(name);
+    KnownRecording recording(name);
+    const int port = recording.Port();
+    Stopwatch timed;
+    for (int round = 0; round < 3; ++round) {
+      EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 0); }));
+      std::this_thread::sleep_for(std::chrono::milliseconds(60));  // the queues fill
+      EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 1); }));
+      EXPECT_TRUE(timed([&] { return Zelvo_SetPlayPos(port, 0.3f); }));
+      EXPECT_TRUE(timed([&] { return Zelvo_OneByOne(port); }));
+      EXPECT_TRUE(timed([&] { return Zelvo_OneByOneBack(port); }));
+      EXPECT_GE(timed([&] { return Zelvo_GetPlayedTimeEx(port); }), 0);
+      EXPECT_TRUE(timed([&] { return Zelvo_SpeedNormal(port); }));
+      EXPECT_TRUE(timed([&] { return Zelvo_ReversePlay(port); }));
+      EXPECT_TRUE(timed([&] { return Zelvo_Play(port, nullptr); }));
+      EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 1); }));
+    }
+    EXPECT_TRUE(timed([&] { return Zelvo_Stop(port); }));
+    EXPECT_TRUE(timed([&] { return Zelvo_CloseFile(port); }));
+    EXPECT_LT(timed.Longest(), 200);
+  }
+}
+
+TEST(Answers, PausedStreamsTakeDataUntilTheyAreFull) {
+  constexpr unsigned kBuffer = 100000;
+  for (const unsigned mode : {0u, 1u}) {
+    for (const std::string name : {"plain.own", "reordered.ps", "reordered.ts"}) {
+      SCOPED_TRACE(name + ", mode " + std::to_string(mode));
+      const ByteString stream = ReadRecording(name);
+      const ByteString header = HeaderFor(name);
+      Player player;
+      const int port = player.Port();
+      Zelvo_SetStreamOpenMode(port, mode);
+      ASSERT_TRUE(Zelvo_OpenStream(port, header.data(), kMediaHeaderSize, kBuffer));
+      player.Watch();
+      ASSERT_TRUE(Zelvo_Play(port, nullptr));
+      Stopwatch timed;
+      size_t at = 0;
+      const auto push = [&] {
+        constexpr unsigned kChunk = 1000;
+        if (at + kChunk > stream.size()) at = 0;
+        const int taken = timed([&] { return Zelvo_InputData(port, &stream[at], kChunk); });
+        if (taken) at += kChunk;
+        return taken;
+      };
+      for (int i = 0; i < 20; ++i) ASSERT_TRUE(push());
+      ASSERT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
+      EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 1); }));
+      unsigned pushed = 0;
+      while (push()) ASSERT_LT(++pushed, 2000u);
+      EXPECT_EQ(Zelvo_GetLastError(port), ZELVO_BUFFER_FULL);
+      EXPECT_GT(timed([&] { return Zelvo_GetSourceBufferRemain(port); }), 50000);
+      EXPECT_GE(timed([&] { return Zelvo_GetPlayedTimeEx(port); }), 0);
+      player.TakeShown();
+      EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 0); }));
+      EXPECT_TRUE(WaitFor([&] { return push(); }));
+      EXPECT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
+      EXPECT_TRUE(timed([&] { return Zelvo_ResetSourceBuffer(port); }));
+      EXPECT_TRUE(timed([&] { return Zelvo_Stop(port); }));
+      EXPECT_LT(timed.Longest(), 200);
+    }
+  }
+}
+
+// The size that a JPEG names in its frame header.
+std::pair<int, int> SizeOfJpeg(const std::vector<uint8_t>& jpeg) {
+  for (size_t i = 2; i + 9 < jpeg.size() && jpeg[i] == 0xFF; i += 2 + size_t{jpeg[i + 2]} * 256 + jpeg[i + 3]) {
+    if (jpeg[i + 1] == 0xC0) return {jpeg[i + 7] * 256 + jpeg[i + 8], jpeg[i + 5] * 256 + jpeg[i + 6]};
+  }
+  return {};
+}
+
+TEST(Answers, SnapshotsShowThePictureOrAPartOfIt) {
+  KnownRecording recording("plain.mp4");
+  const int port = recording.Port();
+  ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port, 20));
+  constexpr size_t kBmpHeader = 54;
+  std::vector<uint8_t> whole(kBmpHeader + kWidth * kHeight * 4);
+  std::vector<uint8_t> part(whole.size());
+  unsigned size = 0;
+  ASSERT_TRUE(Zelvo_GetBMP(port, whole.data(), static_cast<unsigned>(whole.size()), &size));
+  EXPECT_EQ(size, whole.size());
+  EXPECT_FALSE(Zelvo_GetBMP(port, whole.data(), 1000, &size));
+
+  const _MP_RECT_ rect{64, 32, 223, 159};  // the last row and column belong to it
+  constexpr size_t kPartWidth = 160;
+  constexpr size_t kPartHeight = 128;
+  CROP_PIC_INFO crop{part.data(), 0, static_cast<uint32_t>(part.size()), 0, 0, 0, &rect};
+  ASSERT_TRUE(Zelvo_GetCropBMP(port, &crop));
+  EXPECT_EQ(crop.width, kPartWidth);
+  EXPECT_EQ(crop.height, kPartHeight);
+  ASSERT_EQ(crop.size, kBmpHeader + kPartWidth * kPartHeight * 4);
+  for (size_t y = 0; y < kPartHeight; ++y) {
+    const size_t from = ((32 + y) * kWidth + 64) * 4;
+    ASSERT_EQ(std::memcmp(&part[kBmpHeader + y * kPartWidth * 4], &whole[kBmpHeader + from], kPartWidth * 4), 0) << y;
+  }
+
+  std::vector<uint8_t> jpeg(kWidth * kHeight * 3 / 2);
+  ASSERT_TRUE(Zelvo_GetJPEG(port, jpeg.data(), static_cast<unsigned>(jpeg.size()), &size));
+  EXPECT_EQ(SizeOfJpeg(jpeg), std::pair(kWidth, kHeight));
+  crop = {jpeg.data(), 0, static_cast<uint32_t>(jpeg.size()), 0, 0, 0, &rect};
+  ASSERT_TRUE(Zelvo_GetCropJPEG(port, &crop));
+  EXPECT_EQ(SizeOfJpeg(jpeg), std::pair(160, 128));
+  EXPECT_LT(crop.size, size);
+}
+
+TEST(Answers, PlayersOfAGroupShowTheSameMoment) {
+  for (const char* name : {"plain.own", "reordered.ps"}) {
+    SCOPED_TRACE(name);
+    KnownRecording first(name);
+    KnownRecording second(name);
+    for (KnownRecording* recording : {&first, &second}) {
+      ASSERT_TRUE(Zelvo_SetSycGroup(recording->Port(), 1));
+      ASSERT_TRUE(Zelvo_SetCurrentFrameNum(recording->Port(), 0));
+    }
+    first.TakeShown();
+    second.TakeShown();
+    ASSERT_TRUE(Zelvo_Pause(first.Port(), 0));
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    ASSERT_TRUE(Zelvo_Pause(second.Port(), 0));
+    ASSERT_TRUE(first.GetPlayer().WaitForEnd());
+    ASSERT_TRUE(second.GetPlayer().WaitForEnd());
+    const auto one = first.GetPlayer().TakeShown();
+    const auto other = second.GetPlayer().TakeShown();
+    std::vector<double> apart;
+    for (const Shown& shown : one) {
+      const auto same =
+          std::find_if(other.begin(), other.end(), [&](const Shown& picture) { return picture.time == shown.time; });
+      if (same == other.end() || shown.time < 800) continue;
+      apart.push_back(std::abs(std::chrono::duration<double, std::milli>(same->at - shown.at).count()));
+    }
+    ASSERT_GE(apart.size(), 20u);
+    std::sort(apart.begin(), apart.end());
+    EXPECT_LT(apart[apart.size() * 9 / 10], 20);
+  }
+}
+
+TEST(Answers, ANewHeaderOpensTheStreamAgain) {
+  const ByteString first = ReadRecording("plain.own");
+  const ByteString header =
+      writers::WriteMediaHeader({.system_format = 2, .video_codec = 0x100, .audio_codec = 0x7111});
+  Player player;
+  const int port = player.Port();
+  Zelvo_SetStreamOpenMode(port, 0);
+  ASSERT_TRUE(Zelvo_OpenStream(port, first.data(), kMediaHeaderSize, 1 << 20));
+  Zelvo_SetDisplayBuf(port, 1);
+  player.Collect(1);
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  player.Push(first, 1);
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Checksums(), ExpectedPictures("plain"));
+
+  // The same header changes nothing.
+  ASSERT_TRUE(Zelvo_InputData(port, first.data(), kMediaHeaderSize));
+  player.Push(first, 2);
+  ASSERT_TRUE(player.WaitForEnd(2));
+  EXPECT_EQ(player.Checksums().size(), 2 * size_t{KnownRecording::kPictures});
+
+  ASSERT_TRUE(Zelvo_InputData(port, header.data(), kMediaHeaderSize));
+  player.Collect(1);
+  player.Push(ReadRecording("reordered.ps"), 3);
+  ASSERT_TRUE(player.WaitForEnd(3));
+  auto pictures = player.Checksums();
+  pictures.erase(pictures.begin(), pictures.begin() + 2 * KnownRecording::kPictures);
+  EXPECT_EQ(pictures, ExpectedPictures("reordered"));
+}
+
+TEST(Answers, EncipheredStreamsNeedTheirKey) {
+  constexpr uint8_t kKey[16] = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x00,
+                                0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
+  constexpr uint8_t kWrongKey[16] = {1, 2, 3};
+  constexpr uint32_t kTenRounds = 2;
+  const ByteString enciphered = writers::ReadFile(TEST_DATA_DIR "/demux/h264own.aes10");
+  ByteString stream = writers::WriteMediaHeader({.system_format = 1, .video_codec = 0x100});
+  auto from = enciphered.begin();
+  uint32_t number = 0;
+  for (const auto& frame : writers::ReadElementaryStream(TEST_DATA_DIR "/demux/h264.264")) {
+    const auto end = from + static_cast<std::ptrdiff_t>(frame.data.size());
+    const bool key = frame.type == 'I';
+    stream.Add(
+        writers::WriteOwnGroup({number,
+                                number * 64 / 25,
+                                key ? 0x1001u : 0x1003u,
+                                {{key ? uint16_t{0x1003} : uint16_t{0x1004}, ByteString(from, end), kTenRounds}}}));
+    from = end;
+    ++number;
+  }
+  const auto expected = ExpectedPictures("enciphered");
+  for (const uint8_t* key : {kKey, kWrongKey, static_cast<const uint8_t*>(nullptr)}) {
+    SCOPED_TRACE(key == kKey ? "the key" : key ? "a wrong key" : "no key");
+    Player player;
+    const int port = player.Port();
+    Zelvo_SetStreamOpenMode(port, 0);
+    ASSERT_TRUE(Zelvo_OpenStream(port, stream.data(), kMediaHeaderSize, 1 << 20));
+    if (key) {
+      ASSERT_TRUE(Zelvo_SetSecretKey(port, 1, key, 128));
+    }
+    Zelvo_SetDisplayBuf(port, 1);
+    player.Collect(1);
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
+    player.Push(stream, 1);
+    EXPECT_TRUE(player.WaitForEnd());
+    const auto pictures = player.Checksums();
+    if (key == kKey) {
+      EXPECT_EQ(pictures, expected);
+    } else {
+      for (const uint32_t picture : pictures) EXPECT_EQ(std::count(expected.begin(), expected.end(), picture), 0);
+    }
+  }
+}
+
+}  // namespace
