@@ -56,6 +56,9 @@ uint32_t AR_InputData(void* handle, const void* data, uint32_t length) {
 uint32_t AR_EmptyBuffer(void* handle) {
   return With(handle, [](COpenAlRender& output) { return output.EmptyBuffer(); });
 }
+bool AR_IsHeard(void* handle) {
+  return handle && static_cast<CAudioManager*>(handle)->output.IsHeard();
+}
 uint32_t AR_Play(void* handle) {
   return With(handle, [](COpenAlRender& output) { return output.Play(); });
 }

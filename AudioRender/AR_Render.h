@@ -43,6 +43,8 @@ uint32_t AR_QueryDevice(void* handle, _SOUNDCARDINFO_** devices, uint32_t* count
 uint32_t AR_SetParam(void* handle, const WAVEFORMATEX_PCM* format, uint32_t device);
 uint32_t AR_InputData(void* handle, const void* data, uint32_t length);
 uint32_t AR_EmptyBuffer(void* handle);
+// Whether something that was given still plays.
+bool AR_IsHeard(void* handle);
 uint32_t AR_Play(void* handle);
 uint32_t AR_Stop(void* handle);
 uint32_t AR_SetVolume(void* handle, uint16_t volume);

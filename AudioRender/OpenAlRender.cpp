@@ -9,6 +9,7 @@ COpenAlRender::~COpenAlRender() {
   Stop();
   alDeleteSources(1, &source_);
   alDeleteBuffers(kBuffers, buffers_);
+  CInitAl::CountOutput(false);
 }
 
 uint32_t COpenAlRender::Initialize(const WAVEFORMATEX_PCM* format, uint32_t device) {
@@ -34,6 +35,7 @@ uint32_t COpenAlRender::Initialize(const WAVEFORMATEX_PCM* format, uint32_t devi
   std::copy_n(buffers_, kBuffers, free_);
   free_count_ = kBuffers;
   initialised_ = true;
+  CInitAl::CountOutput(true);
   return SetVolume(volume_);
 }
 
@@ -68,6 +70,13 @@ uint32_t COpenAlRender::InputData(const void* data, uint32_t length) {
   alSourceQueueBuffers(source_, 1, &buffer);
   StartIfStopped();
   return kSoundOk;
+}
+
+// Whether something that was given still plays.
+bool COpenAlRender::IsHeard() const {
+  ALint state = 0;
+  if (initialised_) alGetSourcei(source_, AL_SOURCE_STATE, &state);
+  return state == AL_PLAYING;
 }
 
 uint32_t COpenAlRender::EmptyBuffer() {

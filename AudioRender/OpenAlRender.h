@@ -13,6 +13,7 @@ class COpenAlRender {
   // Nothing is taken, without a complaint, unless it plays.
   uint32_t InputData(const void* data, uint32_t length);
   uint32_t EmptyBuffer();
+  bool IsHeard() const;
   uint32_t Play();
   uint32_t Stop();
   uint32_t SetVolume(uint16_t volume);

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <utility>
 
 namespace {
 
@@ -13,12 +15,17 @@ struct Devices {
   std::chrono::steady_clock::time_point next_try = {};
   _SOUNDCARDINFO_ device[CInitAl::kMost] = {};
   ALCcontext* context[CInitAl::kMost] = {};
+  uint32_t outputs = 0;
 
   void Open();
+  void Close();
 };
 
 Devices& Get() {
-  static Devices* const devices = new Devices;
+  static Devices* const devices = [] {
+    std::atexit([] { Get().Close(); });
+    return new Devices;
+  }();
   return *devices;
 }
 
@@ -38,6 +45,18 @@ void Devices::Open() {
     record.device = opened;
     std::strncpy(record.name, name, sizeof(record.name) - 1);
   }
+}
+
+// The sound system complains of devices that are left open.
+void Devices::Close() {
+  std::lock_guard lock(mutex);
+  if (outputs > 0) return;
+  alcMakeContextCurrent(nullptr);
+  for (uint32_t i = 0; i < count; ++i) {
+    if (context[i]) alcDestroyContext(std::exchange(context[i], nullptr));
+    alcCloseDevice(static_cast<ALCdevice*>(device[i].device));
+  }
+  count = 0;
 }
 
 }  // namespace
@@ -60,4 +79,14 @@ uint32_t CInitAl::InitContext(uint32_t device) {
   if (!context) context = alcCreateContext(static_cast<ALCdevice*>(all.device[device].device), nullptr);
   if (!context) return kSoundNoDevice;
   return alcMakeContextCurrent(context) ? kSoundOk : kSoundNoEnumeration;
+}
+
+void CInitAl::CountOutput(bool opened) {
+  Devices& all = Get();
+  std::lock_guard lock(all.mutex);
+  if (opened) {
+    ++all.outputs;
+  } else {
+    --all.outputs;
+  }
 }

@@ -4,7 +4,8 @@
 
 #include "AudioRender/AR_Render.h"
 
-// The sound devices of the process, with a context each. They stay open: players may be heard until the very end.
+// The sound devices of the process, with a context each. They stay open until the process ends, and even then when
+// players are still heard.
 class CInitAl {
  public:
   static constexpr uint32_t kMost = 8;
@@ -13,4 +14,5 @@ class CInitAl {
   static uint32_t InitOpenAl(_SOUNDCARDINFO_ (&devices)[kMost], uint32_t* count);
   // Makes the context of a device current.
   static uint32_t InitContext(uint32_t device);
+  static void CountOutput(bool opened);
 };

@@ -7,8 +7,11 @@
 #include "common/MediaTypes.h"
 #include "demux/payload/VideoCodecInfo.h"
 
-CAVISource::~CAVISource() {
-  if (demux_) AVIDEMUX_Detroy(demux_);
+// Its memory is only needed until the index is there.
+void CAVISource::CloseDemux() {
+  if (demux_) AVIDEMUX_Detroy(std::exchange(demux_, nullptr));
+  index_ = {};
+  frame_ = {};
 }
 
 uint32_t CAVISource::GetFileInfo() {
@@ -38,6 +41,7 @@ uint32_t CAVISource::GetFileInfo() {
 }
 
 bool CAVISource::OpenDemux() {
+  chunk_ = {};
   std::copy(path_.begin(), path_.end(), chunk_.path);
   if (AVIDEMUX_GetMemSize(&chunk_) != kAviOk) return false;
   index_.resize(chunk_.index_memory_size);
@@ -56,6 +60,13 @@ bool CAVISource::IsKeyFrame() const {
 }
 
 bool CAVISource::SetFileIndex() {
+  if (!demux_ && !OpenDemux()) return false;
+  const bool is_complete = ListKeyFrames();
+  CloseDemux();
+  return is_complete;
+}
+
+bool CAVISource::ListKeyFrames() {
   uint32_t frame = 0;
   while (!chunk_.end) {
     if (IsStopped() || AVIDEMUX_Process(&chunk_, demux_) != kAviOk) return false;

@@ -8,14 +8,15 @@
 // AVI files. Their own index names no key frames that could be trusted, so the frames themselves are looked at.
 class CAVISource final : public IFileOpSource {
  public:
-  ~CAVISource() override;
-  uint32_t GetFileIndexProgress(float*) const override { return kFileNotSupported; }
+  ~CAVISource() override { CloseDemux(); }
 
  private:
   uint32_t GetFileInfo() override;
   bool SetFileIndex() override;
 
   bool OpenDemux();
+  void CloseDemux();
+  bool ListKeyFrames();
   bool IsKeyFrame() const;
 
   _AVIDEMUX_PARAM_ chunk_ = {};

@@ -1,34 +1,23 @@
 #include "FileOperator/CISOSource.h"
 
-#include <new>
-
 #include "common/MediaTypes.h"
 #include "demux/iso_demux/FindMovie.h"
 #include "demux/iso_demux/IsoDemux.h"
 
-namespace {
-
-using zelvo::iso::Track;
-
-}  // namespace
-
 uint32_t CISOSource::GetFileInfo() {
   zelvo::iso::MoviePlace place;
   if (zelvo::iso::get_moov_size(file_, &place) != kIsoOk) return kFileNotSupported;
-  try {
-    index_.resize(place.size);
-  } catch (const std::exception&) {
-    return kFileNoMemory;
-  }
-  if (file_.ReadAt(place.offset, index_) < index_.size()) return kFileNotSupported;
-  const auto payload = std::span<const uint8_t>(index_).subspan(zelvo::iso::Box::kHeader);
-  if (read_moov_box(payload, false, &movie_) != kIsoOk) return kFileNotSupported;
+  std::vector<uint8_t> box(place.size);
+  if (file_.ReadAt(place.offset, box) < box.size()) return kFileNotSupported;
+  const auto payload = std::span<const uint8_t>(box).subspan(zelvo::iso::Box::kHeader);
+  zelvo::iso::Movie movie;
+  if (read_moov_box(payload, false, &movie) != kIsoOk) return kFileNotSupported;
 
   FILEANA_INFO& info = description_.Info();
   info.filled = 1;
   info.system_format = kFormatMp4;
   info.video_count = info.audio_count = 1;
-  if (Track* video = movie_.Of(zelvo::iso::kVideo)) {
+  if (zelvo::iso::Track* video = movie.Of(zelvo::iso::kVideo)) {
     get_sample_description(video->descriptions, video->description_count, 1, &video->entry);
     info.width = video->entry.width;
     info.height = video->entry.height;
@@ -37,34 +26,32 @@ uint32_t CISOSource::GetFileInfo() {
     is.first_frame = 1;
     is.last_frame = video->sample_count;
     is.end_time = video->timescale ? video->duration * 1000 / video->timescale : 0;
+    has_video_ = true;
+    ListKeyFrames(*video);
   }
-  if (Track* audio = movie_.Of(zelvo::iso::kAudio)) {
+  if (zelvo::iso::Track* audio = movie.Of(zelvo::iso::kAudio)) {
     get_sample_description(audio->descriptions, audio->description_count, 1, &audio->entry);
     FILEANA_AUDIO_INFO& is = description_.Audio();
     is.codec = IsoMediaCodec(audio->entry.codec);
     is.channels = audio->entry.channels;
     is.sample_rate = audio->entry.sample_rate;
   }
-  SetFileIndex();
   return kFileOk;
 }
 
-bool CISOSource::SetFileIndex() {
-  Track* video = movie_.Of(zelvo::iso::kVideo);
-  if (!video) return false;
+void CISOSource::ListKeyFrames(zelvo::iso::Track& video) {
   uint32_t first = 0;  // the time of the first one, from which all others count
-  for (uint32_t i = 0; i < video->keys.Count(); ++i) {
-    const uint32_t number = video->keys.Word(i);
+  for (uint32_t i = 0; i < video.keys.Count(); ++i) {
+    const uint32_t number = video.keys.Word(i);
     zelvo::iso::FrameTime time;
-    if (number == 0 || !video->get_timestamp_by_num(number - 1, &time)) break;
+    if (number == 0 || !video.get_timestamp_by_num(number - 1, &time)) break;
     if (i == 0) first = time.ms;
     keys_.AddToList({.time_stamp = time.ms - first, .frame_number = number});
   }
-  return true;
 }
 
 uint32_t CISOSource::GetFileIndex(FILEANA_KEYFRAME_NODE* first, uint32_t* count) {
-  if (!movie_.Of(zelvo::iso::kVideo)) return kFileFailed;
+  if (!has_video_) return kFileFailed;
   if (first && keys_.PointToHead()) *first = *keys_.PointToHead();
   if (count) *count = keys_.GetNodeCount();
   return kFileOk;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "FileOperator/IFileOpSource.h"
 #include "demux/iso_demux/Boxes.h"
 
@@ -16,8 +14,8 @@ class CISOSource final : public IFileOpSource {
 
  private:
   uint32_t GetFileInfo() override;
-  bool SetFileIndex() override;
+  bool SetFileIndex() override { return has_video_; }
+  void ListKeyFrames(zelvo::iso::Track& video);
 
-  std::vector<uint8_t> index_;  // the "moov" box, into which the movie points
-  zelvo::iso::Movie movie_;
+  bool has_video_ = false;
 };

@@ -13,8 +13,8 @@ constexpr uint64_t kLastPart = 8 << 20;  // where the last frames are looked for
 class LastFrame {
  public:
   void Take(const Frame& frame) {
-    if (frame.type == ProgramFrames::kB && in_run_) {
-      if (run_++ != frame.b_count) return;
+    if (frame.type == ProgramFrames::kB) {  // any other is shown before the picture that it follows
+      if (!in_run_ || run_++ != frame.b_count) return;
       Set(frame, frame.number + frame.b_count, frame.time + frame.interval);
       in_run_ = false;
       return;

@@ -58,6 +58,7 @@ class CKeyFrameList {
     uint32_t reference_distance = 0;
   };
   void AddToList(const Entry& entry);
+  void RemoveAll() { nodes_.clear(); }
   uint32_t GetNodeCount() const { return static_cast<uint32_t>(nodes_.size()); }
   const FILEANA_KEYFRAME_NODE* PointToHead() const { return nodes_.empty() ? nullptr : &nodes_.front().node; }
 

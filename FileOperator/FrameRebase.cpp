@@ -25,15 +25,21 @@ void WriteStamp(int64_t stamp, std::span<uint8_t> b) {
   b[4] = static_cast<uint8_t>(bits(0) << 1 | 1);
 }
 
+// Stamps start over after 26 hours: the one of their meanings that is next to what is expected.
+int64_t Unwrap(int64_t stamp, int64_t expected) {
+  const int64_t ahead = (stamp - expected) & (kStampRange - 1);
+  return expected + (ahead < kStampRange / 2 ? ahead : ahead - kStampRange);
+}
+
 // The clock of a pack header: as many bits, at other places.
-void ShiftClock(std::span<uint8_t> pack, int64_t offset) {
+void ShiftClock(std::span<uint8_t> pack, int64_t offset, int64_t expected) {
   zelvo::ByteReader in(pack);
   in.Skip(4);
   const uint64_t field = uint64_t{in.U32Be()} << 16 | in.U16Be();
   const auto clock =
       static_cast<int64_t>((field >> 43 & 7) << 30 | (field >> 27 & 0x7FFF) << 15 | (field >> 11 & 0x7FFF));
   // What was sent ahead of the first picture is sent with it.
-  const auto moved = static_cast<uint64_t>(std::max<int64_t>(clock - offset, 0));
+  const auto moved = static_cast<uint64_t>(std::max<int64_t>(Unwrap(clock - offset, expected), 0));
   constexpr uint64_t kClockBits = uint64_t{7} << 43 | uint64_t{0x7FFF} << 27 | uint64_t{0x7FFF} << 11;
   const uint64_t shifted = (moved >> 30 & 7) << 43 | (moved >> 15 & 0x7FFF) << 27 | (moved & 0x7FFF) << 11;
   const uint64_t result = (field & ~kClockBits) | shifted;
@@ -57,7 +63,7 @@ void FrameRebase::ModifyFrameInfo(uint32_t system_format, PACKET_INFO_EX* piece)
 int64_t FrameRebase::Time(Track& track, int64_t time) {
   // Sound stays in step with the pictures, whichever of them ended first in the file before.
   if (&track == &audio_ && video_.time.known) track.time = video_.time;
-  return std::max<int64_t>(track.time.Take(time), 0);
+  return track.time.Take(time);
 }
 
 void FrameRebase::ModifyVekFrameInfo(PACKET_INFO_EX* piece) {
@@ -70,7 +76,7 @@ void FrameRebase::ModifyVekFrameInfo(PACKET_INFO_EX* piece) {
   const bool is_video = group.kind == kVideoGroup;
   Track& track = is_video ? video_ : audio_;
   const int64_t number = track.number.Take(group.number);
-  const int64_t time = Time(track, group.time);
+  const int64_t time = std::max<int64_t>(Time(track, group.time), 0);
   track.number.next = number + group.block_count;
   track.time.next = time + (is_video ? static_cast<int64_t>(group.block_count * (kUnits / RateOf(*piece)))
                                      : kAudioBlock * group.block_count);
@@ -100,7 +106,7 @@ void FrameRebase::ModifyMPEG2PSFrameInfo(PACKET_INFO_EX* piece) {
   }
   const Count& time = video_.time.known ? video_.time : audio_.time;
   if (!time.known) return;
-  for (const auto pack : packs) ShiftClock(pack, time.offset);
+  for (const auto pack : packs) ShiftClock(pack, time.offset, time.next);
 }
 
 // Recorders count their packs.
@@ -124,7 +130,9 @@ void FrameRebase::ModifyESPES(std::span<uint8_t> packet, const PACKET_INFO_EX& p
 
   const bool is_video = packet[3] >= 0xE0;
   const int64_t delay = (ReadStamp(shown) - ReadStamp(decoded)) & (kStampRange - 1);
-  const int64_t time = Time(is_video ? video_ : audio_, ReadStamp(decoded));
+  Track& track = is_video ? video_ : audio_;
+  const int64_t moved = Time(track, ReadStamp(decoded));
+  const int64_t time = std::max<int64_t>(Unwrap(moved, track.time.next), 0);
   if (!is_video) {
     audio_.time.next = time + kAudioInterval;
   } else if (piece.type == kPacketB) {

@@ -43,6 +43,7 @@ void IFileOpSource::StartFileIndexThread() {
 void IFileOpSource::RunWalk() {
   if (!complete_) {
     bool complete = false;
+    keys_.RemoveAll();  // of a walk that failed
     try {
       complete = SetFileIndex();
     } catch (const std::exception&) {  // no memory

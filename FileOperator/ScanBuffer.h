@@ -6,10 +6,11 @@
 
 #include "common/InputFile.h"
 
-// Reads a file from some position to its end in large blocks. What a parser leaves stays in front of the next one.
+// Reads a file from some position to its end in blocks. What a parser leaves stays in front of the next one.
 class ScanBuffer {
  public:
-  static constexpr size_t kSize = 2 << 20;
+  static constexpr size_t kSize = 2 << 20;     // the largest frame that is found
+  static constexpr size_t kBlock = 256 << 10;  // stays in the cache until it is parsed
 
   ScanBuffer(const zelvo::InputFile& file, uint64_t start)
       : file_(file), block_(std::make_unique_for_overwrite<uint8_t[]>(kSize)), position_(start) {}
@@ -32,7 +33,7 @@ class ScanBuffer {
     const size_t rest = end_ - begin_;
     std::memmove(block_.get(), block_.get() + begin_, rest);
     begin_ = 0;
-    const size_t read = file_.ReadAt(position_ + rest, {block_.get() + rest, kSize - rest});
+    const size_t read = file_.ReadAt(position_ + rest, {block_.get() + rest, std::min(kSize - rest, kBlock)});
     end_ = rest + read;
     return read != 0;
   }

@@ -44,7 +44,8 @@ bool parse_descriptor(uint8_t tag, Bytes body, Description& found) {
     in.Skip(4);
     found.width = in.U16Be();
     found.height = in.U16Be();
-    found.plain_h264 = found.version < 2 || (in.U8() & 0x10) != 0;
+    const bool is_plain = in.U8() & 0x10;
+    found.plain_h264 = found.version < 2 || is_plain;
     in.Skip(2);
     const uint32_t high = in.U8(), middle = in.U8(), low = in.U8();
     found.frame_interval = high << 15 | middle << 7 | low >> 1;

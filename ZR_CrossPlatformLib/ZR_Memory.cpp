@@ -1,5 +1,7 @@
 #include "ZR_CrossPlatformLib/ZR_Memory.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstdint>
@@ -7,19 +9,38 @@
 
 namespace {
 
-// The address of the underlying allocation lies just below the block.
+// Lies just below the block.
+struct Prefix {
+  void* allocation;
+  size_t mapped;  // 0: from the heap
+};
+
+// Large blocks are mappings of their own, so that the memory of players that have gone returns to the system. A
+// heap keeps most of it, in the gaps between what still lives.
+void* Map(size_t size) {
+#ifdef __SANITIZE_ADDRESS__
+  return nullptr;  // it watches over the heap only
+#else
+  constexpr size_t kLarge = 64 << 10;
+  if (size < kLarge) return nullptr;
+  void* mapping = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  return mapping == MAP_FAILED ? nullptr : mapping;
+#endif
+}
+
 void* AlignedBlock(size_t size, size_t alignment, void* (*allocate)(size_t)) {
   if (alignment != 0 && !std::has_single_bit(alignment)) return nullptr;
-  alignment = std::max(alignment, alignof(void*));
+  alignment = std::max(alignment, alignof(Prefix));
   size_t total;
-  if (__builtin_add_overflow(size, alignment, &total) || __builtin_add_overflow(total, sizeof(void*), &total)) {
+  if (__builtin_add_overflow(size, alignment, &total) || __builtin_add_overflow(total, sizeof(Prefix), &total)) {
     return nullptr;
   }
-  void* allocation = allocate(total);
-  if (!allocation) return nullptr;
-  uintptr_t end = reinterpret_cast<uintptr_t>(allocation) + sizeof(void*) + alignment;
-  void** block = reinterpret_cast<void**>(end & ~(alignment - 1));
-  block[-1] = allocation;
+  Prefix prefix{Map(total), total};
+  if (!prefix.allocation) prefix = {allocate(total), 0};
+  if (!prefix.allocation) return nullptr;
+  uintptr_t end = reinterpret_cast<uintptr_t>(prefix.allocation) + sizeof(Prefix) + alignment;
+  auto* block = reinterpret_cast<Prefix*>(end & ~(alignment - 1));
+  block[-1] = prefix;
   return block;
 }
 
@@ -34,5 +55,11 @@ void* ZR_Aligned_Calloc(size_t size, size_t alignment) {
 }
 
 void ZR_Aligned_Free(void* block) {
-  if (block) std::free(static_cast<void**>(block)[-1]);
+  if (!block) return;
+  const Prefix prefix = static_cast<Prefix*>(block)[-1];
+  if (prefix.mapped) {
+    munmap(prefix.allocation, prefix.mapped);
+  } else {
+    std::free(prefix.allocation);
+  }
 }

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
@@ -82,27 +83,47 @@ void Note(void*, const char* text, void* user) {
   walk.ended.notify_one();
 }
 
-void Measure(const char* name, const char* path, double megabytes) {
-  ReadPlain(path);  // into the page cache
-  const double plain = ReadPlain(path);
+struct Times {
+  double description = 1e9;
+  double index = 1e9;
+  uint32_t keys = 0;
+};
+
+// False for a file that is refused, as transport streams from 4 GiB on are.
+bool Analyze(const char* path, Times& best) {
   void* handle = nullptr;
   FILEANA_INFO info{};
   FILEOP_Create(&handle);
   auto start = Clock::now();
-  const unsigned result = FILEOP_AnalzyeFile(handle, path, &info);
-  const double description = Since(start);
-  Walk walk;
-  start = Clock::now();
-  if (result == 0 && FILEOP_RegisterCallBack(handle, 1, Note, &walk) == 0) {
+  const bool opened = FILEOP_AnalzyeFile(handle, path, &info) == 0;
+  best.description = std::min(best.description, Since(start));
+  if (opened) {
+    Walk walk;
+    start = Clock::now();
+    FILEOP_RegisterCallBack(handle, 1, Note, &walk);
     std::unique_lock lock(walk.mutex);
     walk.ended.wait(lock, [&] { return walk.complete; });
+    best.index = std::min(best.index, Since(start));
+    FILEOP_GetFileIndex(handle, nullptr, &best.keys);
   }
-  const double index = Since(start);
-  uint32_t keys = 0;
-  FILEOP_GetFileIndex(handle, nullptr, &keys);
-  std::printf("%-22s described in %5.1f ms, indexed at %6.0f MB/s, read at %6.0f MB/s (%3.0f %%), %u key frames\n",
-              name, description * 1000, megabytes / index, megabytes / plain, 100 * plain / index, keys);
   FILEOP_Release(handle);
+  return opened;
+}
+
+// Other programs disturb, so the best of some runs counts.
+void Measure(const char* name, const char* path, double megabytes) {
+  constexpr int kRuns = 5;
+  double plain = ReadPlain(path);  // into the page cache
+  Times best;
+  for (int run = 0; run < kRuns; ++run) {
+    plain = std::min(plain, ReadPlain(path));
+    if (Analyze(path, best)) continue;
+    std::printf("%-22s refused\n", name);
+    return;
+  }
+  std::printf("%-22s described in %5.1f ms, indexed at %6.0f MB/s, read at %6.0f MB/s (%3.0f %%), %u key frames\n",
+              name, best.description * 1000, megabytes / best.index, megabytes / plain, 100 * plain / best.index,
+              best.keys);
 }
 
 }  // namespace

@@ -217,9 +217,10 @@ int Play(const Options& options, Playback& playback, int port) {
     handle = shown.Handle();
     Zelvo_SetDecCallBackExMend(port, OnFrame, nullptr, 0, &playback);
   }
+  const bool with_sound = !options.Writes() || !options.sound.empty();
+  if (with_sound) Zelvo_PlaySound(port);
   if (!Zelvo_Play(port, handle)) return Fail("cannot play", port);
-  if (options.pictures.empty()) Zelvo_PlaySound(port);
-  if (options.sound.empty() && options.Writes()) {
+  if (!with_sound && !live) {
     while (Zelvo_Fast(port)) continue;
   }
 

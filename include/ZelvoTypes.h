@@ -49,7 +49,7 @@ typedef struct MP_CROP_PIC_INFO {
   uint32_t width;       /* out */
   uint32_t height;      /* out */
   uint32_t reserved;
-  const _MP_RECT_* crop; /* in pixels of the picture; null: all of it */
+  const _MP_RECT_* crop; /* in pixels of the picture, right and bottom included; null: all of it */
 } MP_CROP_PIC_INFO;
 
 /* Fisheye views. */
@@ -86,9 +86,23 @@ typedef struct tagPTZParam {
   float y;
 } tagPTZParam;
 
-/* Image enhancement: the modules that the values are for, then a value each. */
+/* Image enhancement modules, and the places of their values below: what they mean, range, default. */
+enum {
+  VIE_COLOURS = 0x01, /* 0 brightness -255 to 255, 0; 1 contrast, 2 saturation -256 to 255, 0 */
+  VIE_STRETCH = 0x02, /* 3 percent of the way to the full range of levels 0 to 100, 25; 4 contrast -256 to 255, 0;
+                       * 5 brightness -255 to 255, 0; 6 saturation -256 to 255, 0 */
+  VIE_LEVELS = 0x04,  /* 7 becomes white 0 to 255, 220; 8 becomes black 0 to 255, 26; 9 lifts the levels between
+                       * them -255 to 255, 0 */
+  VIE_SHARPEN = 0x08, /* 10 strength 0 to 255, 60 */
+  VIE_DENOISE = 0x10, /* 11 strength 0 to 255, 80; 12 distance of neighbours that count 1 to 15, 2; 13 larger
+                       * differences are edges and stay 0 to 255, 5 */
+  VIE_DEHAZE = 0x20,  /* 14 percent of the haze 0 to 100, 50 */
+  VIE_DESPECKLE = 0x40,
+  VIE_TINT = 0x80 /* 15 blue, 16 red -256 to 255, 0 */
+};
+
 typedef struct _ZELVO_VIE_DYNPARAM_ {
-  uint32_t modules;
+  uint32_t modules; /* that the values are for */
   int32_t value[17];
 } _ZELVO_VIE_DYNPARAM_;
 

@@ -86,13 +86,18 @@ bool Screen::ChooseConfig(EGLint surface) {
   return true;
 }
 
-xcb_window_t Screen::MakeChild(xcb_window_t parent, Size size) const {
-  const xcb_window_t child = xcb_generate_id(connection_);
-  const uint32_t border_and_colors[] = {0, colors_};
-  auto made = xcb_create_window_checked(connection_, depth_, child, parent, 0, 0, static_cast<uint16_t>(size.width),
-                                        static_cast<uint16_t>(size.height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, visual_,
-                                        XCB_CW_BORDER_PIXEL | XCB_CW_COLORMAP, border_and_colors);
-  return Own(xcb_request_check(connection_, made)) ? 0 : child;
+xcb_window_t Screen::MakeWindow(Size size) const {
+  const xcb_window_t window = xcb_generate_id(connection_);
+  // A window manager leaves it alone.
+  const uint32_t border_override_colors[] = {0, 1, colors_};
+  xcb_create_window(connection_, depth_, window, root_, 0, 0, static_cast<uint16_t>(size.width),
+                    static_cast<uint16_t>(size.height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, visual_,
+                    XCB_CW_BORDER_PIXEL | XCB_CW_OVERRIDE_REDIRECT | XCB_CW_COLORMAP, border_override_colors);
+  return window;
+}
+
+bool Screen::MoveInto(xcb_window_t parent, xcb_window_t child) const {
+  return !Own(xcb_request_check(connection_, xcb_reparent_window_checked(connection_, child, parent, 0, 0)));
 }
 
 void Screen::Show(xcb_window_t child) const {

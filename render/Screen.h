@@ -29,8 +29,10 @@ class Screen {
   EGLConfig Config() const { return config_; }
   bool HasWindows() const { return connection_ != nullptr; }
 
-  // A window of ours that fills the application's, not seen yet; 0 when that is gone.
-  xcb_window_t MakeChild(xcb_window_t parent, Size size) const;
+  // A window of ours, not seen yet.
+  xcb_window_t MakeWindow(Size size) const;
+  // False when the application's window is gone.
+  bool MoveInto(xcb_window_t parent, xcb_window_t child) const;
   void Show(xcb_window_t child) const;
   void Resize(xcb_window_t child, Size size) const;
   void Destroy(xcb_window_t child) const;

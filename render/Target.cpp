@@ -22,9 +22,10 @@ bool Target::BeginWindow(EGLContext context) {
   Size size;
   if (!screen_.GetSize(parent_, size)) return false;
   if (!child_) {
-    child_ = screen_.MakeChild(parent_, size);
-    if (!child_) return false;
+    child_ = screen_.MakeWindow(size);
+    // Before it could go with the application's window: some drivers crash on a window that is gone.
     surface_ = eglCreateWindowSurface(screen_.Egl(), screen_.Config(), child_, nullptr);
+    if (!screen_.MoveInto(parent_, child_)) return false;
   } else if (size != size_) {
     screen_.Resize(child_, size);
   }

@@ -82,7 +82,6 @@ class CPortPara {
   std::atomic<uint32_t> last_height = 0;
   OpenMode open_mode = kNothingOpen;
   uint32_t display_buffers = 6;
-  uint32_t stream_open_mode = 0;
   uint32_t decode_streams = 3;  // 1 video, 2 sound
   bool no_display = false;
   void* window = nullptr;

@@ -48,15 +48,6 @@ bool IsNewMediaHeader(const uint8_t* buffer, uint32_t length) {
          (header.Is("4HRZ") || header.Is("IMRZ") || header.Is("4MSZ"));
 }
 
-int SetStreamOpenMode(const PortCall& call, uint32_t mode) {
-  _MP_STREAM_PARA_ para{};
-  if (!call.Do(MP_GetStreamMode, &para)) return 0;
-  para.open_mode = mode;
-  if (!call.Do(MP_SetStreamMode, &para)) return 0;
-  call.Record().stream_open_mode = mode;
-  return 1;
-}
-
 int ReopenStream(PortCall& call, const uint8_t* header) {
   constexpr uint32_t kDefaultBufferSize = 0x200000;
   constexpr int kDisplayFilter = 0x10;
@@ -71,10 +62,11 @@ int ReopenStream(PortCall& call, const uint8_t* header) {
   if (!call.Extend(Reach::kThreads)) return 0;
 
   uint32_t buffer_size = 0;
+  _MP_STREAM_PARA_ para{};
   KeptKey key;
   int speed = 1;
-  if (!call.Do(MP_GetPreBufSize, &buffer_size) || !call.Result(key.TakeFrom(call.Player())) ||
-      !call.Do(MP_GetPlaySpeed, &speed)) {
+  if (!call.Do(MP_GetPreBufSize, &buffer_size) || !call.Do(MP_GetStreamMode, &para) ||
+      !call.Result(key.TakeFrom(call.Player())) || !call.Do(MP_GetPlaySpeed, &speed)) {
     return 0;
   }
   const auto draw = record.GetDraw(0);
@@ -86,7 +78,7 @@ int ReopenStream(PortCall& call, const uint8_t* header) {
     record.open_mode = kNothingOpen;
   }
   record.ResetParas();
-  SetStreamOpenMode(call, record.stream_open_mode);
+  MP_SetStreamMode(call.Player(), &para);
   if (draw.function) Zelvo_RegisterDrawFun(port, draw.function, draw.user);
   key.GiveBack(port);
 

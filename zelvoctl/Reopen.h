@@ -6,7 +6,5 @@
 bool IsNewMediaHeader(const uint8_t* buffer, uint32_t length);
 
 // Opens the stream again with the new header, and keeps what the application had set up: window, draw
-// function, key, buffer size, sound and speed.
+// function, key, buffer size, open mode, sound and speed.
 int ReopenStream(PortCall& call, const uint8_t* header);
-
-int SetStreamOpenMode(const PortCall& call, uint32_t mode);

@@ -121,7 +121,10 @@ int Zelvo_InputData(int port, const unsigned char* buffer, unsigned int length) 
 
 int Zelvo_SetStreamOpenMode(int port, unsigned int mode) {
   PortCall call(port);
-  return call ? SetStreamOpenMode(call, mode) : 0;
+  _MP_STREAM_PARA_ para{};
+  if (!call.Do(MP_GetStreamMode, &para)) return 0;
+  para.open_mode = mode;
+  return call.Do(MP_SetStreamMode, &para);
 }
 
 int Zelvo_GetStreamOpenMode(int port) {

@@ -25,7 +25,8 @@ int32_t AVC_CreateDecoder(_VIDEO_DECODER_CREATE_PARAM_STRU* create, void** decod
 // 1 top, 2 bottom. attribute: the picture's place in output order.
 int32_t AVC_DecodeOneFrame(void* decoder, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* frame);
 
-// Called once for every access unit that AVC_DecodeOneFrame took.
+// Called once for every access unit that AVC_DecodeOneFrame took. Result 0: no picture, because the access unit has no
+// slice, or because the stream was entered at an intra picture that is shown after this one.
 int32_t AVC_SetPostDecodeCallBack(void* decoder, POST_DECODE_CALLBACK callback, void* user);
 
 // Waits until every access unit taken is called back; the decoder goes on afterwards.

@@ -32,7 +32,7 @@ class SliceLoop {
     const int rows = ctx_->mb_height >> ctx_->field_pic;
     first_x_ = ctx_->mb_x;
     if constexpr (CABAC) ClearDifferences();  // becomes the row above
-    int above_from = ctx_->mb_width;  // first column whose upper neighbour belongs to the slice
+    int above_from = ctx_->mb_width;          // first column whose upper neighbour belongs to the slice
     for (int y = ctx_->mb_y; y < rows; ++y) {
       const int x = StartRow(y);
       const int32_t result = DecodeRow(x, above_from);

@@ -3,39 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "codecs/avc/avc_scan.h"
 #include "codecs/avc/avc_syntax.h"
 
 namespace {
 
 constexpr int kLists4x4 = 6;
 constexpr int kLists = 8;
-
-// Place of each zig-zag position in a block that is stored column by column.
-template <int SIZE>
-struct ZigZag {
-  uint8_t place[SIZE * SIZE];
-  constexpr ZigZag() : place() {
-    int x = 0, y = 0;
-    for (uint8_t& p : place) {
-      p = static_cast<uint8_t>(SIZE * x + y);
-      const bool up = ((x + y) & 1) == 0;
-      if (up && x == SIZE - 1) {
-        ++y;
-      } else if (up && y == 0) {
-        ++x;
-      } else if (!up && y == SIZE - 1) {
-        ++x;
-      } else if (!up && x == 0) {
-        ++y;
-      } else {
-        x += up ? 1 : -1;
-        y += up ? -1 : 1;
-      }
-    }
-  }
-};
-constexpr ZigZag<4> AVCDEC_ZSCAN4;
-constexpr ZigZag<8> AVCDEC_ZSCAN8;
 
 // Default lists in zig-zag order: intra, inter.
 constexpr uint8_t AVCDEC_DEFAULT_SCALING4[2][16] = {
@@ -57,9 +31,9 @@ struct ScalingLists {
 
   void Default(int i) {
     if (i < kLists4x4) {
-      for (int k = 0; k < 16; ++k) list[i][AVCDEC_ZSCAN4.place[k]] = AVCDEC_DEFAULT_SCALING4[i / 3][k];
+      for (int k = 0; k < 16; ++k) list[i][AVCDEC_ZIGSCAN_TAB[0][k]] = AVCDEC_DEFAULT_SCALING4[i / 3][k];
     } else {
-      for (int k = 0; k < 64; ++k) list[i][AVCDEC_ZSCAN8.place[k]] = AVCDEC_DEFAULT_SCALING8[i - kLists4x4][k];
+      for (int k = 0; k < 64; ++k) list[i][AVCDEC_ZIGSCAN8_TAB[0][k]] = AVCDEC_DEFAULT_SCALING8[i - kLists4x4][k];
     }
   }
 
@@ -108,7 +82,7 @@ void AVCDEC_decode_scaling_mtx(zelvo::BitReader& reader, Set& set, int lists) {
     set.list_coded |= static_cast<uint8_t>(1 << i);
     const bool small = i < kLists4x4;
     uint8_t* list = small ? set.scaling4x4[i] : set.scaling8x8[i - kLists4x4];
-    const uint8_t* scan = small ? AVCDEC_ZSCAN4.place : AVCDEC_ZSCAN8.place;
+    const uint8_t* scan = small ? AVCDEC_ZIGSCAN_TAB[0] : AVCDEC_ZIGSCAN8_TAB[0];
     uint8_t last = 8;
     uint8_t next = 8;
     for (int k = 0; k < (small ? 16 : 64); ++k) {

@@ -8,8 +8,7 @@
 
 void AVCDEC_wait_progress(AVCDEC_PICTURE* picture, int32_t row, int field) {
   std::unique_lock lock(picture->progress_lock);
-  picture->progress_cond.wait(lock,
-                              [&] { return picture->progress[field].load(std::memory_order_acquire) >= row; });
+  picture->progress_cond.wait(lock, [&] { return picture->progress[field].load(std::memory_order_acquire) >= row; });
 }
 
 void AVCDEC_frameworker_process_broadcast(AVCDEC_PICTURE* picture, int32_t value, int field) {

@@ -119,6 +119,19 @@ uint32_t OpenFile(const _AVIDEMUX_PARAM_& param, State* state) {
   return state->file.Size() > state->header.data_end ? kAviOk : kAviNoIndex;
 }
 
+// Some writers count the places of chunks from the start of the file. The first chunk tells.
+bool CountsFromFileStart(const State& state) {
+  ByteReader entry(state.index);
+  const uint32_t name = entry.U32Le();
+  entry.Skip(4);
+  const uint32_t offset = entry.U32Le();
+  const auto is_at = [&](uint64_t place) {
+    uint8_t bytes[4] = {};
+    return state.file.ReadAt(place, bytes) == sizeof bytes && ByteReader(bytes).U32Le() == name;
+  };
+  return !is_at(state.header.movi + offset) && is_at(offset);
+}
+
 // Reads what lies behind the media data, where the index is.
 uint32_t ReadIndex(State* state) {
   const uint64_t size = state->file.Size() - state->header.data_end;
@@ -128,6 +141,7 @@ uint32_t ReadIndex(State* state) {
   if (state->file.ReadAt(state->header.data_end, bytes) != size) return kAviFileFailure;
   state->index = FindIndex(bytes);
   state->entries = std::min(state->header.total_frames, static_cast<uint32_t>(state->index.size() / kEntrySize));
+  if (state->entries > 0 && CountsFromFileStart(*state)) state->header.movi = 0;
   return kAviOk;
 }
 

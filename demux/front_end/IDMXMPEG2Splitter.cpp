@@ -80,7 +80,7 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
     MPEG2Demux_Process(&param, demux_);
     const _MPEG2_DEMUX_OUTPUT_* payload = param.output;
     // The packet that finishes a frame is given again when that one has been taken.
-    while (Assembly* finished = payload ? FindFinished(*payload) : nullptr) {
+    while (Assembly* finished = payload ? FindFinished(IdentityOf(*payload)) : nullptr) {
       const uint32_t result = ProcessFrame(finished);
       if (result != 0 || finished_) return result;
     }
@@ -96,21 +96,20 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
   }
 }
 
-CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindFinished(const _MPEG2_DEMUX_OUTPUT_& next) {
-  const Identity identity = {next.stream_type, next.stream_id, next.pts};
-  const bool mixed = system_format_ == kFormatTransportStream;
+// A frame that the next payload isn't part of.
+CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindFinished(const Identity& next) {
   for (Assembly& assembly : assemblies_) {
     const Identity& gathered = assembly.origin.identity;
-    if (!assembly.IsOpen() || gathered == identity) continue;
-    if (gathered.stream_id == next.stream_id || !mixed || assembly.packet_left == 0) return &assembly;
+    if (!assembly.IsOpen() || gathered == next) continue;
+    if (gathered.stream_key == next.stream_key || assembly.complete) return &assembly;
   }
   return nullptr;
 }
 
-CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindAssembly(uint32_t stream_id) {
+CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindAssembly(uint32_t stream_key) {
   Assembly* free = nullptr;
   for (Assembly& assembly : assemblies_) {
-    if (assembly.IsOpen() && assembly.origin.identity.stream_id == stream_id) return &assembly;
+    if (assembly.IsOpen() && assembly.origin.identity.stream_key == stream_key) return &assembly;
     if (!assembly.IsOpen() && !free) free = &assembly;
   }
   return free;
@@ -118,7 +117,7 @@ CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindAssembly(uint32_t stream_i
 
 uint32_t CIDMXMPEG2Splitter::ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload) {
   Track* const track = IsPrivate(payload.stream_type) ? MainVideo() : FindTrack(payload.stream_id);
-  Assembly* const assembly = FindAssembly(payload.stream_id);
+  Assembly* const assembly = FindAssembly(payload.stream_key);
   if (!track || !assembly) return 0;
   constexpr uint8_t kZero[] = {0};
   const std::span<uint8_t> bytes(payload.data, payload.length);
@@ -127,12 +126,9 @@ uint32_t CIDMXMPEG2Splitter::ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload)
     assembly->bytes.Clear();
     return kIdmxNoMemory;
   }
-  if (payload.begins_packet) assembly->packet_left = payload.packet_length ? payload.packet_length : UINT32_MAX;
-  if (assembly->packet_left != UINT32_MAX) {
-    assembly->packet_left -= std::min(assembly->packet_left, payload.length);
-  }
+  assembly->complete = payload.completes_frame;
   Origin& origin = assembly->origin;
-  origin.identity = {payload.stream_type, payload.stream_id, payload.pts};
+  origin.identity = IdentityOf(payload);
   origin.track = track;
   origin.has_video = payload.has_video;
   origin.has_maker = payload.maker != nullptr;

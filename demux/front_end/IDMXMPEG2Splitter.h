@@ -25,6 +25,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
 
  private:
   struct Identity {
+    uint32_t stream_key;
     uint32_t stream_type;
     uint32_t stream_id;
     uint32_t pts;
@@ -52,14 +53,17 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   struct Assembly {
     zelvo::FrameBuffer bytes;
     Origin origin;
-    uint32_t packet_left = 0;  // of the packet that the last payload belongs to
+    bool complete = false;  // unless more follows at once
 
     bool IsOpen() const { return bytes.Size() != 0; }
   };
 
   uint32_t InitDemux();
-  Assembly* FindFinished(const _MPEG2_DEMUX_OUTPUT_& next);
-  Assembly* FindAssembly(uint32_t stream_id);
+  static Identity IdentityOf(const _MPEG2_DEMUX_OUTPUT_& payload) {
+    return {payload.stream_key, payload.stream_type, payload.stream_id, payload.pts};
+  }
+  Assembly* FindFinished(const Identity& next);
+  Assembly* FindAssembly(uint32_t stream_key);
   uint32_t ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload);
   uint32_t ProcessFrame(Assembly* assembly);
   uint32_t ProcessVideo(int64_t now);

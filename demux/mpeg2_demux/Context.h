@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 
 #include "demux/mpeg2_demux/MPEG2Demux.h"
@@ -65,9 +64,7 @@ bool mpeg2_parse_descriptor_area(std::span<const uint8_t> area, Program& program
 // After a map has been read.
 void mpeg2_note_video(Program& program);
 
-// packet_length: of a payload that begins a PES packet.
-void mpeg2_output_payload(Context& context, Program& program, Stream& stream, Bytes payload,
-                          std::optional<uint32_t> packet_length = std::nullopt);
+void mpeg2_output_payload(Context& context, Program& program, Stream& stream, Bytes payload, bool completes_frame);
 
 // Both return the call's result.
 uint32_t mpeg2_parse_program_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param);

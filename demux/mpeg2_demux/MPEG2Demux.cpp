@@ -66,8 +66,7 @@ void mpeg2_note_video(Program& program) {
   });
 }
 
-void mpeg2_output_payload(Context& context, Program& program, Stream& stream, Bytes payload,
-                          std::optional<uint32_t> packet_length) {
+void mpeg2_output_payload(Context& context, Program& program, Stream& stream, Bytes payload, bool completes_frame) {
   bool unnamed = stream.stream_type == 0 && (stream.stream_id == 0xBD || stream.stream_id == 0xBF);
   context.output = {.stream_key = static_cast<uint32_t>((&program - context.programs.data()) << 16 |
                                                         (&stream - program.streams.data())),
@@ -78,8 +77,7 @@ void mpeg2_output_payload(Context& context, Program& program, Stream& stream, By
                     .dts = stream.dts,
                     .data = payload.data(),
                     .length = static_cast<uint32_t>(payload.size()),
-                    .begins_packet = packet_length.has_value(),
-                    .packet_length = packet_length.value_or(0),
+                    .completes_frame = completes_frame,
                     .has_video = program.has_video,
                     .maker = nullptr};
   if (program.info.maker.present) {

@@ -39,8 +39,7 @@ struct _MPEG2_DEMUX_OUTPUT_ {
   uint32_t dts;
   uint8_t* data;
   uint32_t length;
-  bool begins_packet;             // a PES packet
-  uint32_t packet_length;         // of that packet's payload, in its first piece; 0 when it isn't told
+  bool completes_frame;           // as far as can be told: more of it would follow at once
   bool has_video;                 // the program's map names a video stream
   const MPEG2_MAKER_PART* maker;  // null without the maker's descriptors
 };

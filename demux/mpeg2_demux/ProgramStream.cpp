@@ -119,8 +119,9 @@ Parsed mpeg2_parse_es_packet(Context& context, Program& program, Stream& stream,
       header = pes.size;
     }
   }
-  data = data.subspan(header);
-  mpeg2_output_payload(context, program, stream, data, static_cast<uint32_t>(data.size()));
+  // Recorders write each frame in one go. Others put sound between the packets of a large picture.
+  const bool completes_frame = program.info.maker.present || !IsVideoId(stream.stream_id);
+  mpeg2_output_payload(context, program, stream, data.subspan(header), completes_frame);
   return packet;
 }
 

@@ -63,7 +63,8 @@ void mpeg2_parse_program_map_section(Program& program, Bytes data) {
 }
 
 // The beginning of a PES packet. Where its header is damaged nothing is handed out.
-void mpeg2_parse_first_part_of_es_packet(Context& context, Program& program, Stream& stream, Bytes data) {
+void mpeg2_parse_first_part_of_es_packet(Context& context, Program& program, Stream& stream, Bytes data,
+                                         bool completes_frame) {
   if (data.size() < 6 || data[0] != 0 || data[1] != 0 || data[2] != 1 || data[3] < 0xB9) return;
   stream.stream_id = data[3];
   uint32_t header = 6;
@@ -85,8 +86,7 @@ void mpeg2_parse_first_part_of_es_packet(Context& context, Program& program, Str
       header = pes.size;
     }
   }
-  const uint32_t rest = static_cast<uint32_t>(data[4] << 8 | data[5]) + 6;  // the packet as its length tells
-  mpeg2_output_payload(context, program, stream, data.subspan(header), rest > header ? rest - header : 0);
+  mpeg2_output_payload(context, program, stream, data.subspan(header), completes_frame);
 }
 
 // Passes over the pointer field in front of a section.
@@ -97,6 +97,19 @@ bool SkipPointer(Bytes& payload, bool unit_start) {
   return true;
 }
 
+// The end of a PES packet rarely fills its last transport packet. field: the adaptation field behind its length.
+bool IsStuffed(Bytes field) {
+  constexpr uint8_t kClock = 0x10, kOriginalClock = 8, kSplice = 4, kPrivate = 2, kExtension = 1;
+  ByteReader in(field);
+  const uint8_t flags = in.U8();
+  if (flags & kClock) in.Skip(6);
+  if (flags & kOriginalClock) in.Skip(6);
+  if (flags & kSplice) in.Skip(1);
+  if (flags & kPrivate) in.Skip(in.U8());
+  if (flags & kExtension) in.Skip(in.U8());
+  return field.empty() || in.Left() > 0;
+}
+
 Fault mpeg2_parse_ts_packet(Context& context, Bytes packet) {
   if (packet[0] != kSync) return Fault::kNoPacket;
   bool unit_start = packet[1] & 0x40;
@@ -104,6 +117,7 @@ Fault mpeg2_parse_ts_packet(Context& context, Bytes packet) {
   Bytes payload = packet.subspan(4);
   uint32_t clock = 0;
   bool has_clock = false;
+  bool completes_frame = false;
   if (packet[3] & 0x20) {
     uint32_t length = packet[4];
     if (length > kPacket - 5) return Fault::kDamaged;
@@ -112,6 +126,7 @@ Fault mpeg2_parse_ts_packet(Context& context, Bytes packet) {
       clock = in.U32Be();
       has_clock = true;
     }
+    completes_frame = IsStuffed(packet.subspan(5, length));
     payload = packet.subspan(5 + length);
   }
   if (!(packet[3] & 0x10)) return Fault::kNone;
@@ -134,9 +149,9 @@ Fault mpeg2_parse_ts_packet(Context& context, Bytes packet) {
       if (stream.pid != pid) continue;
       if (has_clock) program.system_clock = clock;
       if (unit_start) {
-        mpeg2_parse_first_part_of_es_packet(context, program, stream, payload);
+        mpeg2_parse_first_part_of_es_packet(context, program, stream, payload, completes_frame);
       } else if (!payload.empty() && stream.stream_id != 0) {  // what began before the recording is lost
-        mpeg2_output_payload(context, program, stream, payload);
+        mpeg2_output_payload(context, program, stream, payload, completes_frame);
       }
       return Fault::kNone;
     }

@@ -189,6 +189,12 @@ class CModuleStage : public CBaseModule {
     return made;
   }
 
+  // Lets a module go that was just made and is of no use.
+  void Drop(uint32_t channel, const ModulePtr& module) {
+    std::lock_guard lock(mutex_);
+    if (slots_[channel].module == module) slots_[channel] = {};
+  }
+
   // Lets every module go and returns to the settings given.
   std::array<Slot, kStageChannels> Clear(const Settings& settings) {
     std::lock_guard lock(mutex_);

@@ -14,7 +14,8 @@ namespace {
 
 constexpr uint32_t kNoMoreData = 0xFFFFFFFF;
 constexpr uint32_t kWatermarkValid = 0x400;  // in the first word of an analysis record
-// Pictures this close before the aim are kept, for when the next one lies behind it.
+// Pictures this close before the aim are kept, for when the next one lies behind it. It costs less to search for
+// others anew than to keep them all.
 constexpr int32_t kNearFrames = 25;
 constexpr int32_t kNearMs = 1000;
 constexpr uint32_t kFruitlessSplits = 100000;
@@ -52,8 +53,8 @@ uint32_t FrameSearch::Run() {
 // The first end of the data lets the splitter hand out what it still holds, the second one ends the search.
 uint32_t FrameSearch::Read() {
   if (ended_ || (options_.read_by_splitter && reads_ > 0)) return MP_E_END_OF_DATA;
-  uint32_t info[2] = {0, consumed_};
-  _MP_DATA_ data = {nullptr, 0, info};
+  PullRequest request = {PullRequest::kRead, consumed_};
+  _MP_DATA_ data = {nullptr, 0, &request};
   const uint32_t result = source_.ReadData(&data, kChannelVideo);
   const bool stuck = result == MP_OK && reads_ > 1 && consumed_ == 0 && data.length == data_length_;
   if (result == MP_E_END_OF_DATA || stuck) {
@@ -217,7 +218,8 @@ void FrameSearch::Take(const Picture& picture) {
   }
   if (!std::exchange(any_picture_, true)) {
     first_number_ = picture.description.frame_number;
-    if (distance < 0 && first_number_ > 0 && options_.read_by_splitter && aim_.type == MP_POS_TIME) {
+    if (distance < 0 && first_number_ > 0 && options_.read_by_splitter && !options_.may_be_later &&
+        aim_.type == MP_POS_TIME) {
       failure_ = MP_E_NOT_FOUND;
       return;
     }
@@ -225,9 +227,12 @@ void FrameSearch::Take(const Picture& picture) {
   if (distance == 0) {
     Show(picture);
   } else if (distance < 0) {
-    if (kept_ && (aim_.type == MP_POS_TIME || aim_.or_before)) {
+    const bool wants_before = aim_.type == MP_POS_TIME || aim_.or_before;
+    if (wants_before && kept_) {
       ShowKept();
       Take(picture);
+    } else if (wants_before && passed_) {
+      failure_ = MP_E_NOT_FOUND;
     } else {
       Show(picture);
     }
@@ -240,6 +245,10 @@ void FrameSearch::Take(const Picture& picture) {
     kept_->description.watermark = nullptr;
     kept_->description.watermark_length = 0;
     kept_->description.watermark_present = 0;
+  } else if (options_.read_by_splitter) {
+    passed_ = {MP_POS_FRAME, picture.description.frame_number, true};
+  } else {
+    passed_ = {aim_.type, aim_.value - static_cast<uint32_t>(distance), aim_.or_before};
   }
 }
 
@@ -267,5 +276,6 @@ void FrameSearch::Finish() {
     TakeOutput(decoded, 0);
   }
   if (!found_ && kept_) ShowKept();
+  if (!found_ && failure_ == MP_OK && passed_) failure_ = MP_E_NOT_FOUND;
   if (!found_ && failure_ == MP_OK) failure_ = MP_E_END_OF_DATA;
 }

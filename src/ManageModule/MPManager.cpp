@@ -64,7 +64,8 @@ CHandleMutex* CMPManager::GetMutex() const {
 // What is open is closed first. A stopped player opens again on the modules that it has.
 void CMPManager::CloseForOpening() {
   FinishStop();
-  if (state_.status == MP_STATUS_CLOSED || state_.status == MP_STATUS_STOP) return;
+  const bool is_closed = state_.status == MP_STATUS_CLOSED && !IsDetecting();
+  if (is_closed || state_.status == MP_STATUS_STOP) return;
   const _MP_STREAM_PARA_ para = state_.stream_para;
   DoClose();
   state_.stream_para = para;

@@ -217,7 +217,7 @@ class CMPManager {
   uint32_t PushSound();
   uint32_t PushPrivate();
   void PushRest();
-  void JudgePlayEnd(uint32_t result);
+  void JudgePlayEnd(uint32_t result, uint32_t left);
   bool IsPlayEnd(uint32_t result);
   bool IsDecoderEmpty();
   void LeaveEnd();
@@ -379,7 +379,7 @@ class CMPManager {
   MP_PlayEndCB play_end_ = nullptr;
   void* play_end_user_ = nullptr;
   Shared<bool> at_end_ = false;
-  uint32_t end_left_ = 0;  // counts seeks, which leave the end
+  std::atomic<uint32_t> end_left_ = 0;  // counts seeks, which leave the end
 
   static constexpr uint32_t kSniffedSize = 0x100000;
   std::unique_ptr<uint8_t[]> sniffed_;  // data of a stream whose format isn't known yet

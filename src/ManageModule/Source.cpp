@@ -41,8 +41,13 @@ CSource::ModulePtr CSource::ObtainModule(Create create) {
 
 uint32_t CSource::OpenFile(const char* path, int* channels) {
   if (!path) return MP_E_PARAMETER;
+  const ModulePtr before = ModuleAt(0);
   const ModulePtr module = ObtainModule(CreateFileSource);
-  return module ? module->OpenFile(path, channels) : MP_E_NO_MEMORY;
+  if (!module) return MP_E_NO_MEMORY;
+  const uint32_t result = module->OpenFile(path, channels);
+  // Left there, the source of a file that doesn't open would refuse the stream that is opened next.
+  if (result != MP_OK && module != before) Drop(0, module);
+  return result;
 }
 
 uint32_t CSource::OpenStream(const _MP_STREAM_DATA_* header, int* channels) {

@@ -24,7 +24,8 @@ bool SyncGroups::Join(uint32_t group, const void* player) {
     groups_[group].restart = true;
   }
   Member* const free = Find(group, nullptr);
-  if (free) *free = {player, false};
+  // Until it shows something by the group's clock, nobody waits for it.
+  if (free) *free = {player, true};
   return free != nullptr;
 }
 

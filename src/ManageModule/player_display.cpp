@@ -10,6 +10,7 @@ constexpr int kUntilChange = 1000;     // ms; whoever changes something that cou
 constexpr int kRefreshInterval = 500;  // ms; a window may lose its picture without telling
 constexpr int kTolerance = 14;         // ms; a frame is on time within it
 constexpr int64_t kLongestStep = 17000;
+constexpr int64_t kStarved = 500;  // ms without a picture to show
 constexpr int kStartLatency = 50;
 constexpr int64_t kSoundAhead = 120;   // ms of sound that the device has in stock
 constexpr int64_t kLateSound = 100;    // ms; later sound is dropped
@@ -26,7 +27,8 @@ int64_t ToMs(double value) {
 struct CMPManager::DisplayClock {
   int64_t start = 0;
   bool reverse = false;
-  int64_t sound_end = 0;  // until then the sound device has something to play
+  int64_t sound_end = 0;   // until then the sound device has something to play
+  int64_t idle_since = 0;  // there is no picture to show; 0 while there are some
 };
 
 bool CMPManager::MayShow() const {
@@ -120,7 +122,9 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   const bool with_sound = state_.sound_on && state_.audio_clock;
   uint32_t video = 0;
   const uint32_t waiting = renderer_->GetTimeStamp(video, kChannelVideo);
+  const int64_t now = ZR_GetTickCount();
   if (waiting != MP_OK) {
+    if (clock.idle_since == 0) clock.idle_since = now;
     const float speed = state_.play_speed;
     if (IsLive() && speed > 1.0f && speed < 2.0f) {
       // It has caught up.
@@ -131,8 +135,13 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
     const uint32_t decode_type = state_.decode_type;
     const bool sound_only = waiting != MP_E_NO_ROOM || decode_type == 1 || decode_type == 3;
     if (with_sound) AudioPlay(clock, sound_only);
-    return wakeup_.Sleep(speed < 2.0f ? 5 : 1, seen);
+    // At the end only a seek, or more of a stream, brings pictures.
+    return wakeup_.Sleep(at_end_ ? 50 : speed < 2.0f ? 5 : 1, seen);
   }
+  // A recording goes on where its data stopped coming. To catch up would leave pictures out.
+  const int64_t idle_since = std::exchange(clock.idle_since, 0);
+  const bool is_starved = idle_since > 0 && now - idle_since > kStarved && clock.sound_end <= now;
+  if (is_starved && !IsLive()) state_.rebase = true;
   if (state_.latency == -1) {
     DisplayOneFrame(kChannelVideo);
     if (with_sound) AudioPlay(clock, true);
@@ -140,7 +149,6 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   }
 
   const bool reverse = state_.status == MP_STATUS_REVERSE;
-  const int64_t now = ZR_GetTickCount();
   if (state_.rebase || reverse != clock.reverse) {
     state_.rebase = false;
     clock.reverse = reverse;

@@ -125,7 +125,7 @@ uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_* data, bool* used) {
   const _MP_STREAM_DATA_ record = {0, _VEK_MEDIAINFO_::kSize, bytes};
   if (!found || TryOpenStream(&record) != MP_OK) {
     if (full || is_end) sniffed_length_ = inspected_length_ = 0;
-    if (is_end) JudgePlayEnd(MP_E_DATA_USED_UP);  // nothing will ever play
+    if (is_end) JudgePlayEnd(MP_E_DATA_USED_UP, end_left_);  // nothing will ever play
     return MP_OK;
   }
   state_.media_header = header;

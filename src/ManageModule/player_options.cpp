@@ -179,6 +179,11 @@ uint32_t CMPManager::SwitchDecodeEngine(uint32_t engine) {
 uint32_t CMPManager::SetSkipType(_MP_SKIP_TYPE_ type, int on, int remember) {
   if (!renderer_) return MP_E_NOT_READY;
   if (type != MP_SKIP_AUDIO) return splitter_->SetSkipType(type, on);
+  if (remember && IsDetecting()) {
+    // Whether the stream has sound isn't known yet; play will find out.
+    state_.sound_on = !on;
+    return MP_OK;
+  }
   const uint32_t result = SwitchSound(!on);
   if (remember && result == MP_OK) state_.sound_on = !on;
   return result;
@@ -249,8 +254,8 @@ uint32_t CMPManager::SetVideoWindow(void* window, int region, int channel) {
 
 uint32_t CMPManager::SetDisplayType(long flags) {
   if (!renderer_) return MP_E_NOT_READY;
-  if (flags < 1 || flags > kFilter16 || (flags & (kSize1 | kSize2)) == (kSize1 | kSize2)) return MP_E_PARAMETER;
   if (!(flags & kFilter16) && !IsShowing()) return MP_E_ORDER;
+  if (flags < 1 || flags > kFilter16 || (flags & (kSize1 | kSize2)) == (kSize1 | kSize2)) return MP_E_PARAMETER;
   if (flags & kUnsupported) return MP_E_NOT_SUPPORTED;
   uint32_t result = MP_OK;
   const auto set = [&](_MP_VIDEO_EFFECT_ effect, int value) {

@@ -141,7 +141,7 @@ uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSea
   const Still still(*this);
   if (!still.IsHeld()) return MP_E_ORDER;
   if (const uint32_t result = PrePosition(type, position)) return result;
-  if (source_->GetSmartH264orH265Flag(kChannelVideo) == 1) {
+  if (source_->HasFileIndex() && source_->GetSmartH264orH265Flag(kChannelVideo) == 1) {
     // The search gets the reference frame first.
     if (const uint32_t result = source_->SetBigIPosition(type, position)) return result;
   }
@@ -190,14 +190,19 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
   options.smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
   options.read_by_splitter = IsReadBySplitter();
   options.may_lack_numbers = IsMpegStream();
-  for (;;) {
+  for (uint32_t first = UINT32_MAX;;) {
     FrameSearch search(*source_, *splitter_, *decoder_, *renderer_, aim, options, [this] { ShowFrame(); });
     const uint32_t result = search.Run();
     consumed_ = search.Consumed();
     uint32_t moved;
-    if (result == MP_E_NOT_FOUND) {
-      // The time led too far: to the key frame before.
-      moved = PrePosition(MP_POS_FRAME, Number(search.FirstNumber() - 1));
+    if (result == MP_E_NOT_FOUND && search.Passed()) {
+      aim = *search.Passed();
+      moved = PrePosition(aim.type, Number(aim.value));
+    } else if (result == MP_E_NOT_FOUND) {
+      // The time led too far: to the key frame before. When nothing decodes there, this one has to do.
+      options.may_be_later = search.FirstNumber() >= first;
+      first = search.FirstNumber();
+      moved = PrePosition(MP_POS_FRAME, Number(first - 1));
     } else if (result == MP_E_NOT_SUPPORTED && std::exchange(state_.numbered, false)) {
       Extent extent;
       if (GetExtent(&extent) != MP_OK) return result;
@@ -212,8 +217,8 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
 
 // The push goes on behind what the search has used.
 uint32_t CMPManager::PostPosition() {
-  uint32_t info[2] = {1, consumed_};
-  _MP_DATA_ data = {nullptr, 0, info};
+  PullRequest request = {PullRequest::kUse, consumed_};
+  _MP_DATA_ data = {nullptr, 0, &request};
   if (const uint32_t result = source_->ReadData(&data, kChannelVideo)) return result;
   return IsReverse() ? AimBackwards() : uint32_t{MP_OK};
 }

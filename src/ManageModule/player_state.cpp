@@ -125,12 +125,14 @@ uint32_t CMPManager::Stop() {
   FinishStop();
   const MP_STATUS status = state_.status;
   if (status == MP_STATUS_CLOSED || status == MP_STATUS_STOP) return MP_E_ORDER;
+  // The threads that would have to end may be waiting for this very callback. Whoever sees the new status must also see
+  // that they still run.
+  const bool in_callback = InCallback();
+  if (in_callback) stop_unfinished_ = true;
   SetStatus(MP_STATUS_STOP);
-  if (InCallback()) {
-    // The threads that would have to end may be waiting for this very callback.
+  if (in_callback) {
     decoder_->StopFlag(kChannelVideo, 1);
     decoder_->StopFlag(kChannelSubVideo, 1);
-    stop_unfinished_ = true;
   } else {
     EndPlay();
   }

@@ -69,6 +69,7 @@ void CMPManager::MReadDataThread() {
 }
 
 void CMPManager::ReadPass(uint64_t seen) {
+  const uint32_t left = end_left_;
   const MP_STATUS status = state_.status;
   if (status == MP_STATUS_PAUSE || push_holds_ > 0) return wakeup_.Sleep(kUntilChange, seen);
   if (status == MP_STATUS_STEP_BACK && previous_status_ != MP_STATUS_REVERSE && !IsLastFrameOnScreen()) {
@@ -94,7 +95,7 @@ void CMPManager::ReadPass(uint64_t seen) {
       return wakeup_.Sleep(100, seen);
     }
     PushRest();
-    JudgePlayEnd(state_.last_result);
+    JudgePlayEnd(state_.last_result, left);
     return wakeup_.Sleep(nap, seen);
   } else {
     result = ReadAndPush();
@@ -103,7 +104,7 @@ void CMPManager::ReadPass(uint64_t seen) {
   // Damaged data is passed over quickly, but data that can never be split doesn't keep a processor busy.
   fruitless_passes_ = result == MP_E_SPLIT ? fruitless_passes_ + 1 : 0;
   if (result == MP_E_NEED_MORE_DATA || IsRefusal(result) || fruitless_passes_ % 64 == 63) wakeup_.Sleep(nap, seen);
-  JudgePlayEnd(result);
+  JudgePlayEnd(result, left);
 }
 
 bool CMPManager::MayPush() const {
@@ -207,13 +208,14 @@ void CMPManager::PushRest() {
   state_.last_result = result;
 }
 
-void CMPManager::JudgePlayEnd(uint32_t result) {
-  uint32_t left;
-  {
-    std::lock_guard lock(end_mutex_);
-    left = end_left_;
-  }
+// left: as it was before the read that gave the result. A seek since then has made that void.
+void CMPManager::JudgePlayEnd(uint32_t result, uint32_t left) {
   const bool end = IsPlayEnd(result);
+  if (end) {
+    // The last picture may still be on its way to the screen; then the next pass judges.
+    const std::unique_lock display(display_lock_, std::try_to_lock);
+    if (!display) return;
+  }
   MP_PlayEndCB function = nullptr;
   void* user;
   {

@@ -123,7 +123,6 @@ struct Options {
   bool deblock_b = false;
   bool watermark = false;
   bool nv12 = false;
-  uint32_t max_refs = 16;
 };
 
 class Player {
@@ -133,7 +132,7 @@ class Player {
 
   Player(const Format& format, const Options& options, Sink sink)
       : format_(format), nv12_(options.nv12), sink_(std::move(sink)) {
-    uint32_t extension[4] = {options.max_refs};
+    uint32_t extension[4] = {format.words[4]};
     _VIDEO_DECODER_CREATE_PARAM_STRU create = {};
     create.width = format.width;
     create.height = format.height;

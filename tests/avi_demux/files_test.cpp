@@ -162,6 +162,21 @@ TEST_F(Changed, ForeignAndOversizeChunksArePassedOver) {
   }
 }
 
+TEST_F(Changed, TheIndexMayCountFromTheStartOfTheFile) {
+  const std::vector<AviChunk> all = AviDemuxer((kData + "h264.avi").c_str()).ReadAll();
+  ByteString file = good_;
+  for (size_t i = 0; i < all.size(); ++i) {
+    const size_t at = Find("idx1") + 8 + 16 * i + 8;
+    const uint32_t offset = zelvo::ByteReader(std::span(good_).subspan(at)).U32Le();
+    const ByteString moved = ByteString().Little(offset + Find("movi"), 4);
+    std::copy(moved.begin(), moved.end(), &file[at]);
+  }
+  const TemporaryFile on_disk(file);
+  AviDemuxer demuxer(on_disk.Path());
+  ASSERT_EQ(demuxer.ReadAll().size(), all.size());
+  for (size_t i = 0; i < all.size(); ++i) EXPECT_TRUE(demuxer.Chunks()[i].data == all[i].data);
+}
+
 // Key frames of large pictures: here the first chunk, of sound with a header, runs over all the others.
 TEST_F(Changed, TheBufferHoldsTheLargestChunk) {
   constexpr uint32_t kSize = 5 << 20;

@@ -74,6 +74,42 @@ TEST(TransportStreamHevc, GivesThePicturesThatWentIn) {
   }
 }
 
+// Multiplexers send sound while a large picture is still on its way.
+TEST(TransportStreamMixed, FramesAreGatheredStreamByStream) {
+  constexpr size_t kPacket = 188;
+  constexpr uint16_t kPids[] = {0x200, 0x201};
+  const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
+  const auto sound = [](uint64_t i) { return writers::ByteString().Fill(static_cast<uint8_t>(i), 500); };
+  writers::TransportStreamWriter writer({}, {{0x1B, 0xE0, kPids[0], {}}, {0x90, 0xC0, kPids[1], {}}});
+  const size_t tables = writer.Bytes().size();
+  for (uint64_t i = 0; i < 5; ++i) {
+    writer.Pes(kPids[0], writers::WritePes(0xE0, pictures[i].data, {.pts = i * 3600}));
+    writer.Pes(kPids[1], writers::WritePes(0xC0, sound(i), {.pts = i * 3600}));
+  }
+  // One packet of each in turn, as long as there are any.
+  writers::ByteString packets[2], mixed;
+  for (size_t at = tables; at < writer.Bytes().size(); at += kPacket) {
+    const auto packet = std::span(writer.Bytes()).subspan(at, kPacket);
+    packets[packet[2] == (kPids[1] & 0xFF)].Add(packet);
+  }
+  for (size_t at = 0; at < std::max(packets[0].size(), packets[1].size()); at += kPacket) {
+    for (const auto& stream : packets) {
+      if (at < stream.size()) mixed.Add(std::span(stream).subspan(at, kPacket));
+    }
+  }
+  FrontEnd front(kFormatTransportStream);
+  front.Push(std::span(writer.Bytes()).first(tables));
+  front.Push(mixed);
+  front.End();
+  std::vector<writers::ByteString> frames[2];
+  for (const auto& frame : front.Frames()) frames[frame.info.kind].push_back(frame.data);
+  ASSERT_EQ(frames[0].size(), 5u);
+  for (size_t i = 0; i < 5; ++i) EXPECT_EQ(frames[0][i], pictures[i].data);
+  // Sound in front of the first picture is not given.
+  ASSERT_FALSE(frames[1].empty());
+  for (size_t i = 0; i < frames[1].size(); ++i) EXPECT_EQ(frames[1][i], sound(5 - frames[1].size() + i));
+}
+
 TEST(TransportStreamMaker, CarriesTheRecordersDescriptors) {
   writers::MakerInfo info;
   info.frame_ticks = 6000;

@@ -21,7 +21,8 @@ inline ByteString OwnPicture(const writers::ElementaryFrame& picture, uint32_t i
   return writers::WriteOwnGroup({.number = start.number + index,
                                  .time = uint32_t(start.time) + index * 64 / 25,
                                  .type = key ? 0x1001u : 0x1003u,
-                                 .blocks = {{uint16_t(key ? 0x1003 : 0x1004), picture.data}}});
+                                 .blocks = {{uint16_t(key ? 0x1003 : 0x1004), picture.data}},
+                                 .device_time = writers::PackTime({2023, 1, 1, 0, 0, index})});
 }
 
 // The same with other data behind the picture.
@@ -31,7 +32,8 @@ inline ByteString OwnPictureAndData(const writers::ElementaryFrame& picture, uin
       {.number = start.number + index,
        .time = uint32_t(start.time) + index * 64 / 25,
        .type = key ? 0x1001u : 0x1003u,
-       .blocks = {{uint16_t(key ? 0x1003 : 0x1004), picture.data}, {0x2001, ByteString().Fill(0x77, 100)}}});
+       .blocks = {{uint16_t(key ? 0x1003 : 0x1004), picture.data}, {0x2001, ByteString().Fill(0x77, 100)}},
+       .device_time = writers::PackTime({2023, 1, 1, 0, 0, index})});
 }
 
 inline ByteString Pack(const writers::ElementaryFrame& picture, uint32_t index, Start start, const ByteString& map) {

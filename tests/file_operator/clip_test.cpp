@@ -19,6 +19,7 @@ struct Format {
 std::vector<Format> Formats() {
   return {{"own format", OwnPictureAndData, OwnHeader(), OwnPicture, {500, 6400}, 60, 20},
           {"program stream", RecorderPicture, {}, RecorderPicture, {100, 900000}, 86400, 28800},
+          {"clock that starts over", RecorderPicture, {}, RecorderPicture, {100, (1ull << 33) - 36000}, 86400, 28800},
           {"other program stream", OtherPicture, {}, OtherPicture, {100, 900000}, 86400, 28800}};
 }
 

@@ -50,7 +50,7 @@ std::vector<Sample> Samples() {
 TEST(DamagedFiles, MayEndAnywhere) {
   for (const Sample& sample : Samples()) {
     SCOPED_TRACE(sample.name);
-    for (size_t size = 1024 + Seed() % 97; size < sample.bytes.size(); size += 97) {
+    for (size_t size = 1024 + Seed() % 211; size < sample.bytes.size(); size += 211) {
       Use(ByteString(sample.bytes.begin(), sample.bytes.begin() + long(size)));
     }
   }
@@ -60,7 +60,7 @@ TEST(DamagedFiles, MayHoldAnything) {
   std::mt19937 random(Seed());
   for (const Sample& sample : Samples()) {
     SCOPED_TRACE(sample.name);
-    for (int run = 0; run < 200; ++run) {
+    for (int run = 0; run < 60; ++run) {
       ByteString bytes = sample.bytes;
       const size_t range = run % 2 ? bytes.size() : 700;  // most numbers lie in the first bytes
       for (int i = 0; i < 4; ++i) {

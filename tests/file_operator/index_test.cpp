@@ -75,6 +75,7 @@ TEST(FileIndex, KnowsWhatTheRecordersWrote) {
   };
   for (const Case& c : {Case{"own format", OwnPicture, OwnHeader(), {500, 6400}, 500, 523, 0},
                         Case{"program stream", RecorderPicture, {}, {100, 900000}, 100, 123, 0},
+                        Case{"clock that starts over", RecorderPicture, {}, {100, (1ull << 33) - 36000}, 100, 123, 0},
                         Case{"other program stream", OtherPicture, {}, {100, 900000}, 0xFFFFFFFF, 0xFFFFFFFF, 1}}) {
     SCOPED_TRACE(c.name);
     ByteString bytes = c.header;
@@ -99,15 +100,71 @@ TEST(FileIndex, KnowsWhatTheRecordersWrote) {
   }
 }
 
+// Long recordings have their index behind gigabytes of pictures.
+TEST(FileIndex, ReadsMp4FilesOfAnySize) {
+  constexpr uint64_t kHole = 5ull << 30;
+  const ByteString recording = writers::ReadFile(kData + "iso/start.mp4");
+  ByteString bytes = ByteString().Big(1, 4).Add(ByteString{'m', 'd', 'a', 't'}).Big(16 + kHole, 8);
+  const TemporaryFile file({bytes.Add(recording), 16, kHole});
+  Analysis analysis(file.Path());
+  ASSERT_EQ(analysis.Result(), 0u);
+  EXPECT_EQ(analysis.Info().video[0]->last_frame, 25u);
+  EXPECT_EQ(analysis.Index().size(), ReadKeys("start.mp4").size());
+}
+
 TEST(FileIndex, KnowsTheSoundOfProgramStreams) {
+  const writers::MakerInfo recorder;
   for (const bool by_recorder : {true, false}) {
-    const TemporaryFile file(samples::ProgramStream("h264.264", 0x1B, 0x90, by_recorder));
+    const TemporaryFile file(samples::ProgramStream("h264.264", 0x1B, 0x90, by_recorder ? &recorder : nullptr));
     const Analysis analysis(file.Path());
     ASSERT_EQ(analysis.Result(), 0u);
     const FILEANA_AUDIO_INFO& audio = *analysis.Info().audio[0];
     EXPECT_EQ(audio.codec, 0x7111u);
     EXPECT_EQ(audio.sample_rate, by_recorder ? 8000u : 0u);
     EXPECT_EQ(audio.channels, by_recorder ? 1u : 0u);
+  }
+}
+
+// B pictures lie behind the one that is shown after them.
+TEST(FileIndex, KnowsWhatIsShownLast) {
+  constexpr uint32_t kShown[] = {0, 3, 1, 2, 6, 4, 5, 7};
+  const ByteString map = writers::WriteProgramMap({}, {{0x1B, 0xE0, 0, {}}});
+  auto pictures = writers::ReadElementaryStream(kData + "demux/h264_b.264");
+  pictures.pop_back();
+  ByteString bytes;
+  for (uint32_t i = 0; i < pictures.size(); ++i) bytes.Add(Pack(pictures[i], i / 8 * 8 + kShown[i % 8], {0, 0}, map));
+  const TemporaryFile file(bytes);
+  EXPECT_EQ(Analysis(file.Path()).Info().video[0]->end_time, 22 * 40);
+}
+
+// Recorders give B pictures the number of the one that they follow.
+TEST(FileIndex, CountsBPicturesOfRecorders) {
+  struct Part {
+    char type;
+    uint32_t number, shown;
+  };
+  writers::MakerInfo info;
+  info.b_pictures = 2;
+  const ByteString map =
+      writers::WriteProgramMap(writers::DeviceDescriptors(info), {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}});
+  const ByteString picture = ByteString().Big(1, 4).Fill(0x41, 500);
+  ByteString bytes;
+  for (const Part& part : {Part{'I', 10, 0}, Part{'P', 11, 3}, Part{'B', 11, 1}, Part{'B', 11, 2}}) {
+    const uint64_t pts = 3600 * part.shown;
+    bytes.Add(writers::WritePack(pts, part.number));
+    if (part.type == 'I') bytes.Add(map);
+    bytes.Add(writers::WritePes(0xE0, picture, {.pts = pts, .frame_end = true, .b_picture = part.type == 'B'}));
+  }
+  const TemporaryFile file(bytes);
+  Analysis analysis(file.Path());
+  ASSERT_EQ(analysis.Result(), 0u);
+  EXPECT_EQ(analysis.Info().video[0]->last_frame, 13u);
+  EXPECT_EQ(analysis.Info().video[0]->end_time, 3 * 40);
+  PACKET_INFO_EX packet{};
+  FILEOP_GetPacket(analysis.Handle(), &packet);
+  for (const uint32_t type : {0x1000, 0x1002, 0x1001, 0x1001}) {
+    EXPECT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0u);
+    EXPECT_EQ(packet.type, type);
   }
 }
 
@@ -171,6 +228,14 @@ TEST(FileIndex, FindsKeyFrames) {
     EXPECT_EQ(FILEOP_GetFilePosBy(analysis.Handle(), c.type, nullptr, 0, c.value, 0, c.value, &found), c.result);
     EXPECT_EQ(found.frame_number, c.frame);
   }
+  MEDIA_SYSTEM_TIME time{};
+  time.year = 2023;
+  time.month = time.day = 1;
+  time.second = 15;
+  EXPECT_EQ(FILEOP_GetFilePosBy(analysis.Handle(), 2, &time, 0, 0, 0, 0, &found), 0u);
+  EXPECT_EQ(found.frame_number, 8u);
+  time.year = 2022;
+  EXPECT_EQ(FILEOP_GetFilePosBy(analysis.Handle(), 2, &time, 0, 0, 0, 0, &found), 0x80000000u);
 }
 
 // An application that hears that the index is ready may be done with the file.
@@ -219,6 +284,13 @@ TEST(FileIndex, RefusesWhatItCannotUse) {
   EXPECT_EQ(FILEOP_AnalzyeFile(nullptr, noise.Path(), &info), 0x80000007u);
   EXPECT_EQ(FILEOP_RegisterCallBack(handle, 1, nullptr, nullptr), 0x80000001u);
   EXPECT_EQ(FILEOP_RegisterCallBack(handle, 4, nullptr, nullptr), 0x80000000u);
+  // MP4 files carry their own index, and are read by the player alone.
+  ASSERT_EQ(FILEOP_AnalzyeFile(handle, (kData + "iso/h264.mp4").c_str(), &info), 0u);
+  PACKET_INFO_EX packet{};
+  uint32_t number = 0;
+  EXPECT_EQ(FILEOP_GetPacket(handle, &packet), 0x80000006u);
+  EXPECT_EQ(FILEOP_GetFilePosBy(handle, 1, nullptr, 0, 0, 0, 0, nullptr), 0x80000006u);
+  EXPECT_EQ(FILEOP_GetFrameNum(handle, &number, &number, &number, &number), 0x80000006u);
   FILEOP_Release(handle);
 }
 

@@ -53,6 +53,7 @@ const std::vector<IsoFrame>& IsoDemuxer::Push(std::span<const uint8_t> bytes, si
     do {
       // A copy of its own size, so that the sanitizer sees every read past the end.
       std::vector<uint8_t> data = left_;
+      data.reserve(1);  // never null
       ISO_DEMUX_PROCESS_PARAM call{};
       call.data = data.data();
       call.length = static_cast<uint32_t>(data.size());

@@ -6,6 +6,8 @@
 
 #include "tests/iso_demux/Demuxer.h"
 #include "tests/iso_demux/IsoWriter.h"
+#include "tests/writers/ElementaryStream.h"
+#include "tests/writers/PacketList.h"
 
 namespace {
 
@@ -243,6 +245,53 @@ TEST_F(Seek, InPushedDataTellsFromWhereToPush) {
     EXPECT_EQ(demuxer.Frames()[next].data.back(), target);
     EXPECT_EQ(demuxer.Frames().back().data.back(), 11);
   }
+}
+
+class Fragments : public testing::Test {
+ protected:
+  size_t Find(const char* type, size_t from = 0) const {
+    const auto begin = bytes_.begin() + static_cast<ptrdiff_t>(from);
+    return static_cast<size_t>(std::search(begin, bytes_.end(), type, type + 4) - bytes_.begin()) - 4;
+  }
+  const ByteString bytes_ = writers::ReadFile(TEST_DATA_DIR "/iso/fragments.mp4");
+};
+
+// The places in its fragments are those of a file that began earlier.
+TEST_F(Fragments, OfALiveStreamMayBeJoinedLater) {
+  const size_t first = Find("moof");
+  const size_t second = Find("moof", first + 8);
+  const std::span<const uint8_t> whole(bytes_);
+  const auto pictures = [](IsoDemuxer& demuxer) {
+    std::vector<writers::Sum> sums;
+    for (const IsoFrame& frame : demuxer.Frames()) {
+      if (frame.info.codec == kIsoH264) sums.push_back(writers::SumOf(frame.data));
+    }
+    return sums;
+  };
+  IsoDemuxer all, joined;
+  all.Push(whole);
+  joined.Push(whole.first(first));
+  joined.Push(whole.subspan(second));
+  const auto expected = pictures(all);
+  ASSERT_EQ(expected.size(), 25u);
+  EXPECT_EQ(pictures(joined), std::vector(expected.begin() + 10, expected.end()));
+}
+
+TEST_F(Fragments, MayLieInSeveralRunsOfSamplesThatAreAlike) {
+  constexpr uint32_t kInMoof = 0x20000, kDuration = 8, kSize = 16, kOffset = 1;
+  const auto fragment = [&](uint32_t start) {
+    ByteString track = Box("tfhd", ByteString().Big(kInMoof | kDuration | kSize, 4).Big(1, 4).Big(512, 4).Big(6, 4));
+    track.Add(Box("trun", ByteString().Big(kOffset, 4).Big(1, 4).Big(start + 12, 4)));
+    track.Add(Box("trun", ByteString().Big(kOffset, 4).Big(2, 4).Big(start, 4)));
+    return Box("moof", Box("traf", track));
+  };
+  ByteString samples;
+  for (const uint8_t number : {2, 3, 1}) samples.Add(Sample({{0x41, number}}));
+  IsoDemuxer demuxer;
+  demuxer.Push(std::span(bytes_).first(Find("moof")));
+  demuxer.Push(fragment(static_cast<uint32_t>(fragment(0).size() + 8)).Add(Box("mdat", samples)));
+  ASSERT_EQ(demuxer.Frames().size(), 3u);
+  for (size_t i = 0; i < 3; ++i) EXPECT_EQ(demuxer.Frames()[i].data.back(), i + 1);
 }
 
 // A recording of many gigabytes with 64-bit sizes and offsets.

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
-#include <thread>
 
 #include "ZR_CrossPlatformLib/ZR_Timer.h"
 #include "common/CallbackMark.h"
@@ -12,11 +11,6 @@ namespace {
 
 constexpr uint32_t kFrameBytes = 4;
 constexpr uint32_t kPictureSize = 16 * 16 * 3 / 2;
-
-struct PullInfo {
-  uint32_t action;
-  uint32_t used;
-};
 
 // A file of frames, or a stream that the application pushes.
 class ToySource final : public FakeSource {
@@ -29,7 +23,7 @@ class ToySource final : public FakeSource {
     video_.end_time = uint64_t{toy.is.frames - 1} * toy.is.interval;
     video_.format = kCodecH264;
   }
-  uint32_t OpenFile(const char*, int* channels) override { return Open(channels); }
+  uint32_t OpenFile(const char*, int* channels) override { return is_file ? Open(channels) : MP_E_NOT_SUPPORTED; }
   uint32_t OpenStream(const _MP_STREAM_DATA_* header, int* channels) override {
     return is_file || header->length != 40 ? MP_E_NOT_SUPPORTED : Open(channels);
   }
@@ -79,9 +73,9 @@ class ToySource final : public FakeSource {
   }
   uint32_t ReadData(_MP_DATA_* data, int) override {
     std::lock_guard lock(mutex_);
-    const auto* info = static_cast<const PullInfo*>(data->info);
+    const auto* info = static_cast<const PullRequest*>(data->info);
     position_ += info->used / kFrameBytes;
-    if (info->action == 1) return MP_OK;
+    if (info->action == PullRequest::kUse) return MP_OK;
     if (position_ >= toy_.is.frames) return MP_E_END_OF_DATA;
     data->data = reinterpret_cast<uint8_t*>(&file_[position_]);
     data->length = std::min(7u, toy_.is.frames - position_) * kFrameBytes;
@@ -571,6 +565,11 @@ Toy::~Toy() {
 }
 
 void Toy::Show(const Shown& shown) {
+  const auto may_show = [this, self = std::this_thread::get_id()] {
+    const std::thread::id only = only_from;
+    return only == std::thread::id() || only == self;
+  };
+  Until(may_show);
   {
     std::lock_guard lock(mutex_);
     shown_.push_back(shown);
@@ -604,6 +603,10 @@ std::vector<uint32_t> Toy::TakeShownNumbers() {
   std::vector<uint32_t> numbers;
   for (const Shown& shown : TakeShown()) numbers.push_back(shown.number);
   return numbers;
+}
+
+bool Toy::Measure(const std::function<bool()>& measurement) {
+  return measurement() || measurement() || measurement();
 }
 
 bool Toy::Until(const std::function<bool()>& condition, int ms) {

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
@@ -49,6 +50,10 @@ class Toy {
   std::vector<uint32_t> TakeShownNumbers();
   // Until the condition holds; false after some seconds.
   static bool Until(const std::function<bool()>& condition, int ms = 5000);
+  // A busy machine spoils a measurement now and then, but not three in a row.
+  static bool Measure(const std::function<bool()>& measurement);
+  // While a thread is named here, only its own pictures reach the screen.
+  std::atomic<std::thread::id> only_from = std::thread::id();
 
   // Sound, with the time at which it is heard.
   std::vector<Shown> TakeHeard();

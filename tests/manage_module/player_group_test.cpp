@@ -108,6 +108,20 @@ TEST(PlayerGroup, ShowsPicturesOfTheSameMomentTogether) {
   EXPECT_LT(apart[apart.size() / 2], 20);
 }
 
+TEST(PlayerGroup, NobodyWaitsForAMemberThatDoesNotPlay) {
+  Toy toy({.frames = 5, .interval = 40000});
+  CMPManager players[2] = {{nullptr, 0}, {nullptr, 1}};
+  for (CMPManager& player : players) {
+    ASSERT_EQ(player.Init(), MP_OK);
+    ASSERT_EQ(player.OpenFile("toy"), MP_OK);
+    player.SetVideoWindow(nullptr, 0, 0);
+    ASSERT_EQ(player.SetSyncGroup(1), MP_OK);
+  }
+  // Its pictures lie so far apart that it doesn't wait for them either.
+  ASSERT_EQ(players[0].Play(), MP_OK);
+  EXPECT_TRUE(Toy::Until([&] { return toy.ShownCount() == 5; }));
+}
+
 TEST(PlayerGroup, HoldsSixteenPlayersThatComeAndGo) {
   Toy toy({});
   std::optional<CMPManager> players[17];

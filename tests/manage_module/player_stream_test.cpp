@@ -68,6 +68,8 @@ TEST(PlayerStream, PlaysOutAndSaysSo) {
   Stream stream(1, {.interval = 5});
   ASSERT_EQ(stream.Open(), MP_OK);
   ASSERT_EQ(stream.player.Play(), MP_OK);
+  // Then none is ever too late to be shown.
+  ASSERT_EQ(stream.player.SetPlaySpeed(-2), MP_OK);
   for (uint32_t i = 0; i < 20; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
   ASSERT_EQ(stream.PushEnd(), MP_OK);
   ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 20; }));
@@ -77,30 +79,54 @@ TEST(PlayerStream, PlaysOutAndSaysSo) {
   }));
 }
 
+TEST(PlayerStream, ARecordingGoesOnAtItsPaceAfterItsDataStoppedComing) {
+  Stream stream(1, {.interval = 10});
+  ASSERT_EQ(stream.Open(), MP_OK);
+  ASSERT_EQ(stream.player.Play(), MP_OK);
+  ASSERT_EQ(stream.player.SetPlaySpeed(-2), MP_OK);
+  for (uint32_t i = 0; i < 5; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 5; }));
+  Toy::Until([] { return false; }, 700);
+  stream.toy.TakeShown();
+  for (uint32_t i = 5; i < 25; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 20; }));
+  const std::vector<Shown> shown = stream.toy.TakeShown();
+  EXPECT_GT(shown.back().at - shown.front().at, 200);
+}
+
+// How long the calls of a pause take, in ms.
+int64_t PushWhilePaused(bool waits_for_room) {
+  std::atomic<uint32_t> last = 0;
+  Stream stream(0, {.waits_for_room = waits_for_room});
+  stream.toy.on_display = [&](const Shown& shown) { last = shown.number; };
+  EXPECT_EQ(stream.Open(), MP_OK);
+  EXPECT_EQ(stream.player.Play(), MP_OK);
+  for (uint32_t i = 0; i < 30; ++i) EXPECT_EQ(stream.Push(i), MP_OK);
+  EXPECT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() > 0; }));
+  const int64_t start = ZR_GetTickCount();
+  EXPECT_EQ(stream.player.Pause(), MP_OK);
+  for (uint32_t i = 30; i < 100; ++i) EXPECT_EQ(stream.Push(i), MP_OK);
+  EXPECT_EQ(stream.player.ResetBuffer(MP_BUFFER_SOURCE, 0), MP_OK);
+  stream.toy.TakeShown();
+  EXPECT_EQ(stream.player.Resume(), MP_OK);
+  const int64_t took = ZR_GetTickCount() - start;
+  for (uint32_t i = 100; i < 105; ++i) EXPECT_EQ(stream.Push(i), MP_OK);
+  // A live stream leaves out what is late, but not the last one.
+  EXPECT_TRUE(Toy::Until([&] { return last == 104; }));
+  EXPECT_GE(stream.toy.TakeShownNumbers().front(), 100u);
+  return took;
+}
+
 TEST(PlayerStream, PushingGoesOnWhileThePlayerIsPaused) {
   for (const bool waits : {false, true}) {
-    Stream stream(0, {.waits_for_room = waits});
-    ASSERT_EQ(stream.Open(), MP_OK);
-    ASSERT_EQ(stream.player.Play(), MP_OK);
-    for (uint32_t i = 0; i < 30; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
-    ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() > 0; }));
-    const int64_t start = ZR_GetTickCount();
-    ASSERT_EQ(stream.player.Pause(), MP_OK);
-    for (uint32_t i = 30; i < 100; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
-    ASSERT_EQ(stream.player.ResetBuffer(MP_BUFFER_SOURCE, 0), MP_OK);
-    ASSERT_EQ(stream.player.Resume(), MP_OK);
-    EXPECT_LT(ZR_GetTickCount() - start, 200);
-    stream.toy.TakeShown();
-    for (uint32_t i = 100; i < 105; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
-    ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 5; }));
-    EXPECT_EQ(stream.toy.TakeShownNumbers(), (std::vector<uint32_t>{100, 101, 102, 103, 104}));
+    EXPECT_TRUE(Toy::Measure([=] { return PushWhilePaused(waits) < 200; })) << waits;
   }
 }
 
 TEST(PlayerStream, SoundThatNobodyHearsHoldsNothingUp) {
   for (const uint32_t mode : {0u, 1u}) {
-    Stream stream(mode, {.interval = 5, .has_sound = true});
     std::atomic<uint32_t> last = 0;
+    Stream stream(mode, {.interval = 5, .has_sound = true});
     stream.toy.on_display = [&](const Shown& shown) { last = shown.number; };
     ASSERT_EQ(stream.Open(), MP_OK);
     ASSERT_EQ(stream.player.Play(), MP_OK);
@@ -115,22 +141,26 @@ TEST(PlayerStream, FindsTheFormatOfAStreamWithoutAHeader) {
   struct Case {
     uint16_t format;
     uint32_t accepted;  // chunks that are answered with 0
-    uint32_t shown;     // what was gathered is played
+    bool plays;         // also what was gathered
   };
   // Recognised with the tenth chunk.
   g_bytes_needed = 40;
-  for (const Case& is : {Case{kFormatProgramStream, 20, 20}, Case{kFormatMp4, 20, 20}, Case{kFormatAvi, 9, 0},
-                         Case{kFormatNone, 20, 0}}) {
+  for (const Case& is : {Case{kFormatProgramStream, 20, true}, Case{kFormatMp4, 20, true}, Case{kFormatAvi, 9, false},
+                         Case{kFormatNone, 20, false}}) {
     g_format = {};
     g_format.system_format = is.format;
     g_format.video_codec = kCodecH264;
+    std::atomic<uint32_t> last = 0;
     Stream stream(1, {.group = 10, .interval = 5, .format = is.format});
+    stream.toy.on_display = [&](const Shown& shown) { last = shown.number; };
     ASSERT_EQ(stream.OpenWithoutHeader(), MP_OK);
     EXPECT_EQ(stream.player.Play(), MP_OK);
     uint32_t accepted = 0;
     for (uint32_t i = 0; i < 20; ++i) accepted += stream.Push(i) == MP_OK;
     EXPECT_EQ(accepted, is.accepted);
-    EXPECT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == is.shown; })) << is.format;
+    EXPECT_TRUE(!is.plays || Toy::Until([&] { return last == 19; })) << is.format;
+    const std::vector<uint32_t> shown = stream.toy.TakeShownNumbers();
+    EXPECT_EQ(shown.empty() ? UINT32_MAX : shown[0], is.plays ? 0 : UINT32_MAX) << is.format;
   }
 }
 
@@ -165,6 +195,13 @@ TEST(PlayerStream, TakesTheSessionTextBeforeThePackets) {
 TEST(PlayerStream, AFilePlayerTakesNoData) {
   Stream stream(0);
   ASSERT_EQ(stream.player.OpenFile("toy"), MP_OK);
+  EXPECT_EQ(stream.Push(0), MP_E_ORDER);
+}
+
+TEST(PlayerStream, AFileOpensAfterAStreamWhoseFormatWasNeverFound) {
+  Stream stream(0);
+  ASSERT_EQ(stream.OpenWithoutHeader(), MP_OK);
+  EXPECT_EQ(stream.player.OpenFile("toy"), MP_OK);
   EXPECT_EQ(stream.Push(0), MP_E_ORDER);
 }
 

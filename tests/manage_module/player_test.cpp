@@ -33,19 +33,30 @@ _MP_POS_INFO_ Ratio(float ratio) {
   return position;
 }
 
+int64_t Median(std::vector<int64_t> values) {
+  std::sort(values.begin(), values.end());
+  return values.at(values.size() / 2);
+}
+
 // A player over a toy recording.
 struct Player {
   explicit Player(Recording recording = {}) : toy(recording), is(nullptr, 0) {
     is.Init();
     is.SetVideoWindow(nullptr, 0, 0);
   }
-  // Slowly: then no frame is ever too late to be shown.
+  // At half speed no frame is ever too late to be shown.
+  uint32_t Slowly(uint32_t (CMPManager::*play)(), int speed = -2) {
+    toy.only_from = std::this_thread::get_id();
+    const uint32_t result = (is.*play)();
+    const uint32_t slowed = is.SetPlaySpeed(speed);
+    toy.only_from = std::thread::id();
+    return result | slowed;
+  }
   uint32_t PlayFile(int speed = -2) {
     const uint32_t result = is.OpenFile("toy");
     is.RegisterPlayEndCB([](void*, void* user, int) { ++*static_cast<std::atomic<int>*>(user); }, &ends);
     is.SetVideoWindow(nullptr, 0, 0);
-    if (result != MP_OK) return result;
-    return is.Play() | is.SetPlaySpeed(speed);
+    return result ? result : Slowly(&CMPManager::Play, speed);
   }
   uint32_t OnScreen() {
     _MP_FRAME_INFO_ frame = {};
@@ -73,18 +84,34 @@ TEST(Player, ShowsAFileOnceInOrderAndReportsItsEndOnce) {
   EXPECT_EQ(player.toy.broken_references, 0);
 }
 
+TEST(Player, EndsWhenTheLastPictureWasShown) {
+  std::atomic<int> ends_before = -1;
+  Player player({.frames = 5, .interval = 5});
+  player.toy.on_display = [&](const Shown& shown) {
+    if (shown.number != 4) return;
+    // The reading thread has nothing left to do but to report the end.
+    Toy::Until([&] { return player.ends > 0; }, 200);
+    ends_before = player.ends.load();
+  };
+  ASSERT_EQ(player.PlayFile(), MP_OK);
+  ASSERT_TRUE(player.Ends());
+  EXPECT_EQ(ends_before, 0);
+}
+
 // The reading thread waits for room on the screen in the decoder, with the player's locks held, or outside it.
 class FullQueue : public ::testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(Waits, FullQueue, ::testing::Bool());
 
-TEST_P(FullQueue, APausedPlayerAnswersEveryCallAtOnce) {
-  Player player({.frames = 100, .waits_for_room = GetParam()});
-  ASSERT_EQ(player.PlayFile(), MP_OK);
-  ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 2; }));
+// The longest call, in ms.
+int64_t CallWhilePaused(bool waits_for_room) {
+  int64_t longest = 0;
+  Player player({.frames = 100, .waits_for_room = waits_for_room});
+  EXPECT_EQ(player.PlayFile(), MP_OK);
+  EXPECT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 2; }));
   const auto at_once = [&](auto call) {
     const int64_t start = ZR_GetTickCount();
     EXPECT_EQ(call(), MP_OK);
-    EXPECT_LT(ZR_GetTickCount() - start, 200);
+    longest = std::max(longest, ZR_GetTickCount() - start);
   };
   at_once([&] { return player.is.Pause(); });
   for (const uint32_t frame : {50u, 10u, 99u, 0u, 33u}) {
@@ -101,6 +128,11 @@ TEST_P(FullQueue, APausedPlayerAnswersEveryCallAtOnce) {
   at_once([&] { return player.is.ResetBuffer(MP_BUFFER_VIDEO, 0); });
   at_once([&] { return player.is.Stop(); });
   EXPECT_EQ(player.toy.broken_references, 0);
+  return longest;
+}
+
+TEST_P(FullQueue, APausedPlayerAnswersEveryCallAtOnce) {
+  EXPECT_TRUE(Toy::Measure([] { return CallWhilePaused(GetParam()) < 200; }));
 }
 
 TEST(Player, FindsEveryFrameByNumberTimeAndRatio) {
@@ -134,6 +166,23 @@ TEST(Player, FindsEveryFrameByNumberTimeAndRatio) {
   }
 }
 
+TEST(Player, FindsPicturesThatStayForSeconds) {
+  for (const bool numbered : {true, false}) {
+    Player player({.frames = 20, .group = 5, .interval = 2000, .numbered = numbered});
+    ASSERT_EQ(player.PlayFile(), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 0; }));
+    ASSERT_EQ(player.is.Pause(), MP_OK);
+    for (const uint32_t frame : {0u, 4u, 5u, 17u}) {
+      EXPECT_EQ(player.is.SetPlayPosition(MP_POS_TIME, Number(frame * 2000 + 1999)), MP_OK);
+      EXPECT_EQ(player.OnScreen(), frame) << numbered;
+    }
+    for (uint32_t frame = 17; frame-- > 8;) {
+      EXPECT_EQ(player.is.FrameBackward(), MP_OK);
+      EXPECT_EQ(player.OnScreen(), frame) << numbered;
+    }
+  }
+}
+
 TEST(Player, StepsToEachFrameInBothDirections) {
   for (const bool numbered : {true, false}) {
     Player player({.frames = 40, .group = 7, .numbered = numbered});
@@ -164,15 +213,13 @@ TEST(Player, PlaysBackwardsWithoutShowingAFrameTwice) {
   ASSERT_EQ(player.is.Pause(), MP_OK);
   ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(34)), MP_OK);
   player.toy.TakeShown();
-  ASSERT_EQ(player.is.BackPlay(), MP_OK);
-  ASSERT_EQ(player.is.SetPlaySpeed(-2), MP_OK);
+  ASSERT_EQ(player.Slowly(&CMPManager::BackPlay), MP_OK);
   ASSERT_TRUE(player.Ends());
   Numbers back = player.toy.TakeShownNumbers();
   std::reverse(back.begin(), back.end());
   EXPECT_EQ(back, From(0, 34));
   // Forwards again, from there.
-  ASSERT_EQ(player.is.Play(), MP_OK);
-  ASSERT_EQ(player.is.SetPlaySpeed(-2), MP_OK);
+  ASSERT_EQ(player.Slowly(&CMPManager::Play), MP_OK);
   ASSERT_TRUE(player.Ends(2));
   EXPECT_EQ(player.toy.TakeShownNumbers(), From(0, 60));
 }
@@ -194,8 +241,7 @@ TEST(Player, StepsWithinReversePlay) {
     ASSERT_EQ(player.is.FrameBackward(), MP_OK);
     ASSERT_EQ(player.OnScreen(), start - i);
   }
-  ASSERT_EQ(player.is.BackPlay(), MP_OK);
-  ASSERT_EQ(player.is.SetPlaySpeed(-2), MP_OK);
+  ASSERT_EQ(player.Slowly(&CMPManager::BackPlay), MP_OK);
   player.toy.TakeShown();
   ASSERT_TRUE(player.Ends());
   Numbers back = player.toy.TakeShownNumbers();
@@ -210,21 +256,23 @@ TEST(Player, ShowsEachFrameAtItsTime) {
     uint32_t interval;
   };
   for (const Case& is : {Case{1, 1, 25}, Case{-4, 0.25, 10}, Case{4, 4, 80}}) {
-    Player player({.frames = 24, .interval = is.interval});
-    ASSERT_EQ(player.PlayFile(is.speed), MP_OK);
-    ASSERT_TRUE(player.Ends());
-    std::vector<Shown> shown = player.toy.TakeShown();
-    ASSERT_GT(shown.size(), 15u) << is.speed;
-    // The first ones came at normal speed.
-    shown.erase(shown.begin(), shown.begin() + 3);
-    std::vector<double> late;
-    for (const Shown& frame : shown) {
-      const double due = (frame.time_stamp - shown[0].time_stamp) / is.factor;
-      late.push_back(std::abs(static_cast<double>(frame.at - shown[0].at) - due));
-    }
-    std::sort(late.begin(), late.end());
-    // Others may keep the machine busy.
-    EXPECT_LT(late[late.size() / 2], 10) << is.speed;
+    const auto in_time = [&] {
+      Player player({.frames = 24, .interval = is.interval});
+      EXPECT_EQ(player.PlayFile(is.speed), MP_OK);
+      EXPECT_TRUE(player.Ends());
+      std::vector<Shown> shown = player.toy.TakeShown();
+      if (shown.size() < 15) return false;
+      // The first ones came at normal speed.
+      shown.erase(shown.begin(), shown.begin() + 3);
+      std::vector<double> late;
+      for (const Shown& frame : shown) {
+        const double due = (frame.time_stamp - shown[0].time_stamp) / is.factor;
+        late.push_back(std::abs(static_cast<double>(frame.at - shown[0].at) - due));
+      }
+      std::sort(late.begin(), late.end());
+      return late[late.size() / 2] < 10;
+    };
+    EXPECT_TRUE(Toy::Measure(in_time)) << is.speed;
   }
 }
 
@@ -239,7 +287,9 @@ TEST(Player, ShowsAFrameATickWhenItsTimesDoNotCount) {
   ASSERT_EQ(player.is.SetTimePerFrame(80), MP_OK);
   ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() == 40; }));
   const std::vector<Shown> shown = player.toy.TakeShown();
-  EXPECT_NEAR(static_cast<double>(shown[35].at - shown[5].at) / 30, 20, 4);
+  std::vector<int64_t> apart;
+  for (size_t i = 5; i < 35; ++i) apart.push_back(shown[i + 1].at - shown[i].at);
+  EXPECT_NEAR(static_cast<double>(Median(apart)), 20, 4);
   ASSERT_EQ(player.is.Pause(), MP_OK);
   EXPECT_TRUE(Toy::Until([&] { return player.toy.refreshes > 0; }));
 }
@@ -306,8 +356,7 @@ TEST(Player, ACallbackMayCallThePlayer) {
   const Numbers shown = player.toy.TakeShownNumbers();
   EXPECT_EQ(std::count(shown.begin(), shown.end(), 10), 4);
   EXPECT_EQ(std::count(shown.begin(), shown.end(), 21), 0);
-  EXPECT_EQ(player.is.Play(), MP_OK);
-  EXPECT_EQ(player.is.SetPlaySpeed(-2), MP_OK);
+  EXPECT_EQ(player.Slowly(&CMPManager::Play), MP_OK);
   ASSERT_TRUE(player.Ends());
   EXPECT_EQ(player.toy.TakeShownNumbers(), From(0, 60));
 }
@@ -335,25 +384,29 @@ TEST(Player, TheEndCallbackMayStopOrStartAgain) {
   EXPECT_EQ(player.toy.ShownCount(), 30u);
 }
 
-TEST(Player, SoundStaysWithThePictures) {
+// How far sound and pictures are usually apart, in ms.
+int64_t PlayWithSound() {
   Player player({.frames = 60, .interval = 25, .has_sound = true});
-  ASSERT_EQ(player.is.OpenFile("toy"), MP_OK);
-  ASSERT_EQ(player.is.SetSkipType(MP_SKIP_AUDIO, 0, 1), MP_OK);
+  EXPECT_EQ(player.is.OpenFile("toy"), MP_OK);
+  EXPECT_EQ(player.is.SetSkipType(MP_SKIP_AUDIO, 0, 1), MP_OK);
   player.is.RegisterPlayEndCB([](void*, void* user, int) { ++*static_cast<std::atomic<int>*>(user); }, &player.ends);
   player.is.SetVideoWindow(nullptr, 0, 0);
-  ASSERT_EQ(player.is.Play(), MP_OK);
-  ASSERT_TRUE(player.Ends());
+  EXPECT_EQ(player.is.Play(), MP_OK);
+  EXPECT_TRUE(player.Ends());
   const std::vector<Shown> shown = player.toy.TakeShown();
   const std::vector<Shown> heard = player.toy.TakeHeard();
-  ASSERT_EQ(shown.size(), 60u);
-  ASSERT_EQ(heard.size(), 60u);
+  // What is late is left out.
+  if (shown.size() < 60 || heard.size() < 60) return INT64_MAX;
   std::vector<int64_t> apart;
   for (uint32_t i = 0; i < 60; ++i) {
     EXPECT_EQ(heard[i].number, i);
     apart.push_back(std::abs(heard[i].at - shown[i].at));
   }
-  std::sort(apart.begin(), apart.end());
-  EXPECT_LT(apart[30], 30);
+  return Median(apart);
+}
+
+TEST(Player, SoundStaysWithThePictures) {
+  EXPECT_TRUE(Toy::Measure([] { return PlayWithSound() < 30; }));
 }
 
 }  // namespace

@@ -22,14 +22,13 @@ inline ByteString OwnFormat(const char* raw, const writers::MediaHeader& header,
   return writer.Bytes();
 }
 
-// by_recorder: with the descriptors that only the maker's recorders write.
-inline ByteString ProgramStream(const char* raw, uint8_t type, uint8_t sound_type, bool by_recorder) {
-  const writers::MakerInfo info;
+// recorder: for the descriptors that only the maker's recorders write, or null.
+inline ByteString ProgramStream(const char* raw, uint8_t type, uint8_t sound_type, const writers::MakerInfo* recorder) {
   ByteString device, video, audio, out;
-  if (by_recorder) {
-    device = writers::DeviceDescriptors(info);
-    video = writers::VideoDescriptor(info);
-    audio = writers::AudioDescriptor(info);
+  if (recorder) {
+    device = writers::DeviceDescriptors(*recorder);
+    video = writers::VideoDescriptor(*recorder);
+    audio = writers::AudioDescriptor(*recorder);
   }
   const ByteString map = writers::WriteProgramMap(device, {{type, 0xE0, 0, video}, {sound_type, 0xC0, 0, audio}});
   uint32_t number = 0;

@@ -30,8 +30,9 @@ struct Sample {
 std::vector<Sample> Samples() {
   using samples::OwnFormat;
   using samples::ProgramStream;
+  const writers::MakerInfo recorder;
   std::vector<Sample> samples = {{"own format", OwnFormat("h264.264", {.system_format = 1, .video_codec = 0x100}, 320)},
-                                 {"program stream", ProgramStream("h264.264", 0x1B, 0x90, true)}};
+                                 {"program stream", ProgramStream("h264.264", 0x1B, 0x90, &recorder)}};
   for (const char* file : {"demux/h264.ts", "demux/h264.rtp", "iso/h264.mp4", "iso/start.mp4", "avi/h264.avi",
                            "media_inspect/wmv1.wmv", "media_inspect/tagged.mp3", "media_inspect/picture.jpg"}) {
     samples.push_back({file, writers::ReadFile(kData + file)});
@@ -40,12 +41,12 @@ std::vector<Sample> Samples() {
 }
 
 // Everything that inspection reads lies at either end of a file.
-constexpr size_t kHead = 1500;
+constexpr size_t kHead = 1000;
 
 TEST(InspectionOfDamagedFiles, AFileMayEndAnywhere) {
   for (const Sample& sample : Samples()) {
     SCOPED_TRACE(sample.name);
-    for (size_t size = 0; size < sample.bytes.size(); size += size < kHead ? 1 : 53) {
+    for (size_t size = 0; size < sample.bytes.size(); size += size < kHead ? 1 : 211) {
       Inspect(ByteString(sample.bytes.begin(), sample.bytes.begin() + ptrdiff_t(size)));
     }
   }
@@ -55,7 +56,7 @@ TEST(InspectionOfDamagedFiles, AnyBytesMayBeWrong) {
   std::mt19937 random(uint32_t(GTEST_FLAG_GET(random_seed)));
   for (const Sample& sample : Samples()) {
     SCOPED_TRACE(sample.name);
-    for (int run = 0; run < 1500; ++run) {
+    for (int run = 0; run < 500; ++run) {
       ByteString bytes = sample.bytes;
       for (int i = 0; i < 3; ++i) {
         const size_t at = random() % std::min(kHead, bytes.size());

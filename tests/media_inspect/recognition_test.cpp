@@ -113,6 +113,7 @@ struct Case {
   uint32_t audio;
   uint32_t producer = 0;
   uint32_t width = 0;
+  uint32_t frame_rate = 25;
 };
 
 ByteString WithoutHeader(const ByteString& recording) {
@@ -131,18 +132,21 @@ TEST(Inspection, KnowsWhatRecordersWrite) {
   using samples::ProgramStream;
   const ByteString own = OwnFormat("h264.264", {.system_format = 1, .video_codec = 0x100, .audio_codec = 0x7111}, 320);
   const ByteString mpeg4 = OwnFormat("mpeg4.m4v", {.system_format = 1, .video_codec = 3, .audio_codec = 0x7110}, 640);
+  const writers::MakerInfo recorder, older{.frame_ticks = 7200, .version = 1};
   const Case cases[] = {
       {"own format", own, 1, 0x100, 0x7111, 1, 176},
       // The first bytes of H.265 look like H.264, so the header has to tell.
       {"H.265", OwnFormat("hevc.265", {.system_format = 1, .video_codec = 5}, 320), 1, 5, 0, 1, 176},
       {"MPEG-4", mpeg4, 1, 3, 0x7110, 1, 176},
       {"older header", WithOlderHeader("4MSZ", mpeg4), 1, 3, 0x7110, 1, 176},
-      {"program stream", ProgramStream("h264.264", 0x1B, 0x90, true), 2, 0x100, 0x7111, 1, 176},
+      {"program stream", ProgramStream("h264.264", 0x1B, 0x90, &recorder), 2, 0x100, 0x7111, 1, 176},
+      {"slow program stream of an older recorder", ProgramStream("h264.264", 0x1B, 0x90, &older), 2, 0x100, 0x7111, 1,
+       176, 12},
       {"program stream behind a media header",
        writers::WriteMediaHeader({.system_format = 2, .video_codec = 0x100})
-           .Add(ProgramStream("h264.264", 0x1B, 0x90, false)),
+           .Add(ProgramStream("h264.264", 0x1B, 0x90, nullptr)),
        2, 0x100, 0x7111},
-      {"other program stream", ProgramStream("hevc.265", 0x24, 0x91, false), 2, 5, 0x7110},
+      {"other program stream", ProgramStream("hevc.265", 0x24, 0x91, nullptr), 2, 5, 0x7110},
   };
   ByteString work(kWork);
   for (const Case& c : cases) {
@@ -154,7 +158,7 @@ TEST(Inspection, KnowsWhatRecordersWrite) {
     EXPECT_EQ(found.producer, c.producer);
     EXPECT_EQ(found.video[0].codec, c.video);
     EXPECT_EQ(found.video[0].width, c.width);
-    EXPECT_EQ(found.video[0].frame_rate, 25u);
+    EXPECT_EQ(found.video[0].frame_rate, c.frame_rate);
     EXPECT_EQ(found.audio[0].codec, c.audio);
     MULTIMEDIA_INFO stream{};
     ASSERT_EQ(Stream_Inspect(c.bytes.data(), uint32_t(c.bytes.size()), &stream), 0);

@@ -50,7 +50,7 @@ ByteString WriteOwn(const Video& video) {
     writers::OwnGroup group{number, place * 64 / 25, type, {std::move(block)}};
     group.width = video.width;
     group.height = video.height;
-    group.device_time = writers::PackTime({2024, 2, 28, 23, 59, 59});
+    group.device_time = writers::PackTime({2024, 2, 29, 12, 0, place / 25});
     out.Add(writers::WriteOwnGroup(group));
   };
   uint32_t number = 0;
@@ -67,17 +67,21 @@ ByteString WriteProgram(const Video& video) {
   constexpr uint64_t kStart = 90000;
   constexpr uint64_t kFrame = 3600;
   writers::MakerInfo info;
+  info.minute = 0;
   info.width = video.width;
   info.height = video.height;
-  const ByteString map = writers::WriteProgramMap(
-      writers::DeviceDescriptors(info),
-      {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}, {0x90, 0xC0, 0, writers::AudioDescriptor(info)}});
   ByteString out;
   uint32_t number = 0;
   for (const auto& frame : video.frames) {
     const uint64_t clock = kStart + number * kFrame;
     out.Add(writers::WritePack(clock, number));
-    if (frame.type == 'I') out.Add(map);
+    if (frame.type == 'I') {
+      info.second = frame.place / 25;
+      info.millisecond = frame.place % 25 * 40;
+      out.Add(writers::WriteProgramMap(
+          writers::DeviceDescriptors(info),
+          {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}, {0x90, 0xC0, 0, writers::AudioDescriptor(info)}}));
+    }
     out.Add(writers::WritePes(0xE0, frame.data, {.pts = kStart + frame.place * kFrame, .frame_end = true}));
     out.Add(writers::WritePes(0xC0, Tone(number), {.pts = clock, .frame_end = true}));
     ++number;

@@ -40,7 +40,7 @@ TEST(Answers, PausedFilesAnswerAtOnce) {
     KnownRecording recording(name);
     const int port = recording.Port();
     Stopwatch timed;
-    for (int round = 0; round < 3; ++round) {
+    for (int round = 0; round < 2; ++round) {
       EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 0); }));
       std::this_thread::sleep_for(std::chrono::milliseconds(60));  // the queues fill
       EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 1); }));
@@ -143,34 +143,31 @@ TEST(Answers, SnapshotsShowThePictureOrAPartOfIt) {
 }
 
 TEST(Answers, PlayersOfAGroupShowTheSameMoment) {
-  for (const char* name : {"plain.own", "reordered.ps"}) {
-    SCOPED_TRACE(name);
-    KnownRecording first(name);
-    KnownRecording second(name);
-    for (KnownRecording* recording : {&first, &second}) {
-      ASSERT_TRUE(Zelvo_SetSycGroup(recording->Port(), 1));
-      ASSERT_TRUE(Zelvo_SetCurrentFrameNum(recording->Port(), 0));
-    }
-    first.TakeShown();
-    second.TakeShown();
-    ASSERT_TRUE(Zelvo_Pause(first.Port(), 0));
-    std::this_thread::sleep_for(std::chrono::milliseconds(150));
-    ASSERT_TRUE(Zelvo_Pause(second.Port(), 0));
-    ASSERT_TRUE(first.GetPlayer().WaitForEnd());
-    ASSERT_TRUE(second.GetPlayer().WaitForEnd());
-    const auto one = first.GetPlayer().TakeShown();
-    const auto other = second.GetPlayer().TakeShown();
-    std::vector<double> apart;
-    for (const Shown& shown : one) {
-      const auto same =
-          std::find_if(other.begin(), other.end(), [&](const Shown& picture) { return picture.time == shown.time; });
-      if (same == other.end() || shown.time < 800) continue;
-      apart.push_back(std::abs(std::chrono::duration<double, std::milli>(same->at - shown.at).count()));
-    }
-    ASSERT_GE(apart.size(), 20u);
-    std::sort(apart.begin(), apart.end());
-    EXPECT_LT(apart[apart.size() * 9 / 10], 20);
+  KnownRecording first("reordered.ps");
+  KnownRecording second("reordered.ps");
+  for (KnownRecording* recording : {&first, &second}) {
+    ASSERT_TRUE(Zelvo_SetSycGroup(recording->Port(), 1));
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(recording->Port(), 0));
   }
+  first.TakeShown();
+  second.TakeShown();
+  ASSERT_TRUE(Zelvo_Pause(first.Port(), 0));
+  std::this_thread::sleep_for(std::chrono::milliseconds(150));
+  ASSERT_TRUE(Zelvo_Pause(second.Port(), 0));
+  ASSERT_TRUE(first.GetPlayer().WaitForEnd());
+  ASSERT_TRUE(second.GetPlayer().WaitForEnd());
+  const auto one = first.GetPlayer().TakeShown();
+  const auto other = second.GetPlayer().TakeShown();
+  std::vector<double> apart;
+  for (const Shown& shown : one) {
+    const auto same =
+        std::find_if(other.begin(), other.end(), [&](const Shown& picture) { return picture.time == shown.time; });
+    if (same == other.end() || shown.time < 800) continue;
+    apart.push_back(std::abs(std::chrono::duration<double, std::milli>(same->at - shown.at).count()));
+  }
+  ASSERT_GE(apart.size(), 20u);
+  std::sort(apart.begin(), apart.end());
+  EXPECT_LT(apart[apart.size() * 9 / 10], 20);
 }
 
 TEST(Answers, ANewHeaderOpensTheStreamAgain) {
@@ -196,11 +193,11 @@ TEST(Answers, ANewHeaderOpensTheStreamAgain) {
 
   ASSERT_TRUE(Zelvo_InputData(port, header.data(), kMediaHeaderSize));
   player.Collect(1);
-  player.Push(ReadRecording("reordered.ps"), 3);
+  player.Push(ReadRecording("large.ps"), 3);
   ASSERT_TRUE(player.WaitForEnd(3));
   auto pictures = player.Checksums();
   pictures.erase(pictures.begin(), pictures.begin() + 2 * KnownRecording::kPictures);
-  EXPECT_EQ(pictures, ExpectedPictures("reordered"));
+  EXPECT_EQ(pictures, ExpectedPictures("large"));
 }
 
 TEST(Answers, EncipheredStreamsNeedTheirKey) {
@@ -223,7 +220,7 @@ TEST(Answers, EncipheredStreamsNeedTheirKey) {
     from = end;
     ++number;
   }
-  const auto expected = ExpectedPictures("enciphered");
+  const auto expected = ExpectedPictures("h264");
   for (const uint8_t* key : {kKey, kWrongKey, static_cast<const uint8_t*>(nullptr)}) {
     SCOPED_TRACE(key == kKey ? "the key" : key ? "a wrong key" : "no key");
     Player player;

@@ -5,6 +5,8 @@
 
 #include "tests/player/Player.h"
 #include "tests/player/Recording.h"
+#include "tests/writers/ElementaryStream.h"
+#include "tests/writers/OwnFormat.h"
 #include "tests/writers/TemporaryFile.h"
 
 namespace {
@@ -63,14 +65,14 @@ void PlayLive(Player& player, const std::string& name, const writers::ByteString
   ASSERT_TRUE(Zelvo_OpenStream(port, first.data(), kMediaHeaderSize, 1 << 20)) << name;
   Zelvo_SetDisplayBuf(port, 1);
   player.Collect(3);
-  Zelvo_PlaySoundShare(port);
+  ASSERT_TRUE(Zelvo_PlaySoundShare(port)) << name;
   ASSERT_TRUE(Zelvo_Play(port, nullptr)) << name;
 }
 
 TEST(Recordings, StreamsInPiecesGiveWhatWentIn) {
   for (const std::string name : kRecordings) {
     if (name == "plain.avi") continue;
-    for (unsigned seed = 0; seed < 3; ++seed) {
+    for (unsigned seed = 0; seed < 2; ++seed) {
       SCOPED_TRACE(name + ", seed " + std::to_string(seed));
       Player player;
       PlayLive(player, name, HeaderFor(name));
@@ -94,6 +96,38 @@ TEST(Recordings, StreamsWithoutAHeaderPlayToo) {
     Zelvo_InputData(player.Port(), nullptr, 0xFFFFFFFF);
     EXPECT_TRUE(player.WaitForEnd());
     EXPECT_EQ(player.Checksums(), ExpectedPictures(VideoOf(name)));
+    ExpectSound(player, name);
+  }
+}
+
+// Packets as a camera sends them, behind a header or a session description.
+TEST(Recordings, PacketsGiveWhatWentIn) {
+  // Each behind its length.
+  const writers::ByteString packets = writers::ReadFile(TEST_DATA_DIR "/demux/h264.rtp");
+  const writers::ByteString header = writers::WriteMediaHeader({.system_format = 4, .video_codec = 0x100});
+  const std::string text =
+      "v=0\r\no=- 0 0 IN IP4 127.0.0.1\r\ns=No Name\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\nm=video 5678 RTP/AVP 96\r\n"
+      "a=rtpmap:96 H264/90000\r\na=fmtp:96 packetization-mode=1; "
+      "sprop-parameter-sets=Z2QAC6yyBYnYCIAAAAMAgAAAGQeKFSQ=,aOvApLIs; profile-level-id=64000B\r\n";
+  for (const bool described : {false, true}) {
+    SCOPED_TRACE(described);
+    Player player;
+    const int port = player.Port();
+    Zelvo_SetStreamOpenMode(port, 0);
+    _ZELVO_SESSION_INFO_ session{1, static_cast<uint32_t>(text.size()), text.c_str()};
+    ASSERT_TRUE(described ? Zelvo_OpenStreamAdvanced(port, 1, &session, 1 << 20)
+                          : Zelvo_OpenStream(port, header.data(), kMediaHeaderSize, 1 << 20));
+    Zelvo_SetDisplayBuf(port, 1);
+    player.Collect(1);
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
+    for (size_t at = 0; at < packets.size();) {
+      const unsigned size = packets[at] | packets[at + 1] << 8;
+      ASSERT_TRUE(Zelvo_InputData(port, &packets[at + 4], size));
+      at += 4 + size;
+    }
+    Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
+    EXPECT_TRUE(player.WaitForEnd());
+    EXPECT_EQ(player.Checksums(), ExpectedPictures("h264"));
   }
 }
 

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
+#include <thread>
 
 #include "render/SR_Render.h"
 #include "tests/support/VirtualScreen.h"
@@ -140,6 +142,35 @@ TEST_F(RenderTest, SurvivesAWindowThatIsGone) {
   void* window = screen_->Open(500, 400, 100, 100);
   ASSERT_TRUE(SR_Display(renderer_, 0, window));
   ExpectFields(screen_->Look(window), 0);
+}
+
+TEST_F(RenderTest, SurvivesWindowsThatGoWhileItDraws) {
+  std::atomic<void*> windows[4] = {};
+  std::atomic<bool> run = true;
+  std::atomic<int> drawn = 0;
+  std::vector<std::thread> players;
+  for (auto& window : windows) {
+    window = screen_->Open(0, 0, 100, 100);
+    players.emplace_back([&] {
+      while (run) {
+        void* const renderer = SR_CreateHandle();
+        SR_AddSubPort(renderer, window, 0, 0);
+        SR_UpdateFrameData(renderer, picture_.data(), kWidth, kHeight, nullptr);
+        for (int i = 0; i < 6; ++i) drawn += SR_Display(renderer, 0, window);
+        SR_DestroyHandle(renderer);
+      }
+    });
+  }
+  for (int i = 0; i < 2000; ++i) {
+    auto& window = windows[i % 4];
+    screen_->Close(window);
+    usleep(static_cast<useconds_t>(i * 37 % 500));
+    window = screen_->Open(i % 500, i % 300, 60, 60);
+    usleep(static_cast<useconds_t>(i * 91 % 900));
+  }
+  run = false;
+  for (std::thread& player : players) player.join();
+  EXPECT_GT(drawn, 0);
 }
 
 // Draws the lower row of fields off screen.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <xcb/xcb.h>
@@ -25,6 +26,7 @@ class VirtualScreen {
     if (pipe(ready) != 0) throw std::runtime_error("no pipe");
     server_ = fork();
     if (server_ == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGTERM);  // a test that crashes must not leave it behind
       dup2(ready[1], 3);
       execlp("Xvfb", "Xvfb", "-displayfd", "3", "-screen", "0", "1280x800x24", "-nolisten", "tcp", nullptr);
       _exit(127);

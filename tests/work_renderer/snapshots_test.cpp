@@ -120,7 +120,8 @@ TEST(Windows, ShowThePartThatWasChosen) {
       {kNone, {0, 0, 96, 64}, MP_OK, {0, 0, 96, 64}}, {kNone, {0, 0, 97, 64}, MP_E_PARAMETER, {}},
       {kNone, {0, 0, 15, 64}, MP_E_PARAMETER, {}},    {kNone, {0, 0, 16, 64}, MP_OK, {0, 0, 16, 64}},
       {2, {0, 0, 48, 32}, MP_OK, {48, 32, 96, 64}},   {0, {0, 0, 32, 48}, MP_OK, {48, 0, 96, 32}},
-      {1, {0, 0, 32, 48}, MP_OK, {0, 32, 48, 64}},
+      {1, {0, 0, 32, 48}, MP_OK, {0, 32, 48, 64}},    {0, {0, 0, 64, 96}, MP_OK, {0, 0, 96, 64}},
+      {0, {0, 0, 65, 64}, MP_E_PARAMETER, {}},
   };
   const auto renderer = VideoRenderer::WithWindow();
   constexpr _MP_RECT_ kEarly = {16, 16, 48, 48};

@@ -139,18 +139,25 @@ TEST_P(FileSplitter, AResetWaitsForAKeyFrame) {
 }
 
 TEST(PushedMp4, GivesTheFramesOfTheFile) {
-  const std::string path = TEST_DATA_DIR "/iso/start.mp4";
-  SplitterStage stage(kFormatMp4);
-  ASSERT_EQ(stage.splitter->SetStreamMode(1), MP_OK);
-  writers::ByteString bytes = writers::ReadFile(path);
-  for (uint32_t result = MP_OK; result == MP_OK;) {
-    uint32_t left = 0;
-    result = stage.splitter->SplitData(bytes.data(), static_cast<uint32_t>(bytes.size()), &left);
-    bytes.erase(bytes.begin(), bytes.end() - static_cast<ptrdiff_t>(left));
-    stage.splitter->OutputFrameData();
+  for (const char* name : {"start.mp4", "fragments.mp4"}) {
+    const std::string path = std::string(TEST_DATA_DIR "/iso/") + name;
+    SplitterStage stage(kFormatMp4);
+    ASSERT_EQ(stage.splitter->SetStreamMode(1), MP_OK);
+    writers::ByteString bytes = writers::ReadFile(path);
+    // The last fragment is all there before its frames are asked for.
+    constexpr char kIndex[] = "mfra";
+    const auto index = std::search(bytes.begin(), bytes.end(), kIndex, kIndex + 4);
+    if (index != bytes.end()) bytes.erase(index - 4, bytes.end());
+    for (uint32_t result = MP_OK; result == MP_OK;) {
+      uint32_t left = 0;
+      result = stage.splitter->SplitData(bytes.data(), static_cast<uint32_t>(bytes.size()), &left);
+      bytes.erase(bytes.begin(), bytes.end() - static_cast<ptrdiff_t>(left));
+      stage.splitter->OutputFrameData();
+    }
+    const PacketList list(path + ".txt");
+    EXPECT_EQ(stage.Count(kChannelVideo), list.streams[0].size());
+    EXPECT_GT(stage.Count(kChannelAudio) + 4, list.streams[1].size());
   }
-  EXPECT_EQ(stage.Count(kChannelVideo), PacketList(path + ".txt").streams[0].size());
-  EXPECT_GT(stage.Count(kChannelAudio), 40u);
 }
 
 TEST(UnplayableFile, IsAtItsEndAtOnce) {

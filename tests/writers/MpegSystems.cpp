@@ -27,14 +27,24 @@ ByteString DeviceDescriptors(const MakerInfo& i) {
   packed = packed << 6 | i.minute;
   packed = packed << 6 | i.second;
   packed = packed << 11 | i.millisecond;
-  time.Big(0x5A52, 2).Big(2, 2).Big(i.year - 2000, 1).Big(packed << 3 | 7, 5).Big(i.time_attribute, 1).Fill(0, 3);
+  time.Big(0x5A52, 2)
+      .Big(i.version, 2)
+      .Big(i.year - 2000, 1)
+      .Big(packed << 3 | 7, 5)
+      .Big(i.time_attribute, 1)
+      .Fill(0, 3);
   Descriptor(out, 0x40, time);
   return Descriptor(out, 0x41, device.Big(0x5A52, 2).Fill(0x11, 16));
 }
 
 ByteString VideoDescriptor(const MakerInfo& i) {
   ByteString out, body;
-  body.Fill(0, 4).Big(i.width, 2).Big(i.height, 2).Big(0x10 | (i.smart ? 8 : 0), 1).Big(0, 1).Big(0xFF, 1);
+  body.Fill(0, 4)
+      .Big(i.width, 2)
+      .Big(i.height, 2)
+      .Big(i.b_pictures << 5 | 0x10 | (i.smart ? 8 : 0), 1)
+      .Big(0, 1)
+      .Big(0xFF, 1);
   return Descriptor(out, 0x42, body.Big(i.frame_ticks << 1 | 1, 3));
 }
 
@@ -55,8 +65,9 @@ ByteString WritePes(uint8_t stream_id, std::span<const uint8_t> payload, const P
     // The last byte is the recorders' own: bits that are inverted, the lowest for the end of a frame.
     const size_t header = (stamped ? 5 : 0) + 1;
     out.Big(1, 3).Big(stream_id, 1).Big(3 + header + part.size(), 2);
-    // Priority for video, and alignment where a frame begins.
-    out.Big(0x88 | options.scrambling << 4 | (stamped ? 4 : 0), 1).Big(stamped ? 0x80 : 0, 1).Big(header, 1);
+    // Priority for video, and alignment where a frame begins; B pictures have neither.
+    const int flags = options.b_picture ? 0 : stamped ? 0xC : 8;
+    out.Big(0x80 | options.scrambling << 4 | flags, 1).Big(stamped ? 0x80 : 0, 1).Big(header, 1);
     if (stamped) Stamp(out, pts);
     out.Big(options.frame_end && payload.empty() ? 0xFE : 0xFF, 1).Add(part);
     stamped = false;

@@ -14,6 +14,8 @@ struct MakerInfo {
   uint32_t frame_ticks = 3600;  // 1/90,000 s
   bool smart = false;
   uint32_t channels = 1, sample_rate = 8000, bit_rate = 64000;
+  uint32_t version = 2;     // of the descriptors
+  uint32_t b_pictures = 0;  // behind each other one
 };
 ByteString DeviceDescriptors(const MakerInfo& info);
 ByteString VideoDescriptor(const MakerInfo& info);
@@ -23,6 +25,7 @@ struct PesOptions {
   std::optional<uint64_t> pts;  // 1/90,000 s
   uint32_t scrambling = 0;
   bool frame_end = false;
+  bool b_picture = false;
 };
 // Frames longer than a packet may be are split, and only the first packet has the time stamp.
 ByteString WritePes(uint8_t stream_id, std::span<const uint8_t> payload, const PesOptions& options);

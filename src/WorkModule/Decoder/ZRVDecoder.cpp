@@ -23,6 +23,7 @@ void CZRVDecoder::InitMember() {
   stop_ = false;
   frame_type_ = kNoFrame;
   need_key_ = true;
+  start_time_ = 0;
   reinitialise_ = true;
   broken_ = false;
   reorder_ = false;

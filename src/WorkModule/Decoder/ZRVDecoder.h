@@ -79,6 +79,7 @@ class CZRVDecoder final : public IDecoder {
     Size made;                    // of the codec instance
     bool made_high_bit_depth = false;
     bool capability_pending = true;  // whether the hardware takes this size
+    bool starts = false;             // the current frame is the key frame that decoding begins with
   };
 
   void InitMember();
@@ -97,6 +98,7 @@ class CZRVDecoder final : public IDecoder {
   uint32_t CheckDecPara(VIDEO_DEC_PARA* record);
   uint32_t CheckSpecPara(const uint8_t* data, uint32_t length);
   void SetCodedSize(const Size& size);
+  void FollowStart(const RENDER_PARA& frame);
   bool IsWanted(uint8_t* data, uint32_t* length);
   bool ChecFrameDecode(const uint8_t* data, uint32_t length) const;
   bool WaitForRoom();
@@ -131,6 +133,8 @@ class CZRVDecoder final : public IDecoder {
   void Reorder(PictureSlot* slot);
   // The picture that left the list is the renderer's next. False: it has no room.
   bool TryReordered();
+  // Pictures that are shown before the first key frame refer to what came before that.
+  bool LacksReference(const DecodedPicture& picture) const;
   void WaitForReordered();
   void FlushReordered();
   uint32_t GiveReordered(DecodedPicture* picture, _MP_DATA_* out);
@@ -168,6 +172,7 @@ class CZRVDecoder final : public IDecoder {
   std::atomic<bool> stop_;
   std::atomic<uint32_t> frame_type_;  // of the current frame; kNoFrame after a reset
   std::atomic<bool> need_key_;
+  std::atomic<uint32_t> start_time_;  // of the key frame that decoding began with
   std::atomic<bool> reinitialise_;
   std::atomic<bool> broken_;  // the codec reported damage: nothing that it still gives is shown
   std::atomic<bool> reorder_;

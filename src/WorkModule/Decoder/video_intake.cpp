@@ -111,6 +111,7 @@ uint32_t CZRVDecoder::Prepare(const uint8_t* data, uint32_t length, VIDEO_DEC_PA
   // The player may just have left the hardware.
   if (const uint32_t result = CreateHandle(); result != MP_OK) return result;
   if (!IsKeyFrame()) return MP_OK;
+  if (codec_ == kCodecH264 && stream_.starts && !ForgetsReferences(data, length)) reinitialise_ = true;
   const uint32_t result = CheckSpecPara(data, length);
   if (result != MP_OK) need_key_ = true;
   return result;
@@ -158,11 +159,19 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
       kept.frame.time_stamp < (kept.b_picture_count + 1) * kept.frame_interval + frame.time_stamp) {
     frame.time_stamp = kept.frame.time_stamp;
   }
+  FollowStart(frame);
   kept = *record;
   frame_type_ = frame.type;
   if (frame.video_flags & kSmartStream) smart_ = true;
   stream_.layered = (frame.video_flags & kLayeredStream) != 0;
   return MP_OK;
+}
+
+// Decoding begins after a reset, and in reverse play with every group of pictures.
+void CZRVDecoder::FollowStart(const RENDER_PARA& frame) {
+  const bool went_back = static_cast<int32_t>(frame.time_stamp - stream_.record.frame.time_stamp) < 0;
+  stream_.starts = frame.type == kFrameI && (frame_type_ == kNoFrame || went_back);
+  if (stream_.starts) start_time_ = frame.time_stamp;
 }
 
 void CZRVDecoder::SetCodedSize(const Size& size) {

@@ -14,10 +14,14 @@ void CZRVDecoder::Reorder(PictureSlot* slot) {
   while ((reordered_ = b_frames_.OutputData())) WaitForReordered();
 }
 
+bool CZRVDecoder::LacksReference(const DecodedPicture& picture) const {
+  return static_cast<int32_t>(picture.description.time_stamp - start_time_) < 0;
+}
+
 bool CZRVDecoder::TryReordered() {
   DecodedPicture* picture = reordered_;
   if (!picture) return true;
-  if (!Interrupted()) {
+  if (!Interrupted() && !LacksReference(*picture)) {
     if (Render(picture->picture.Data(), picture->length, &picture->description) == MP_E_NO_ROOM) return false;
     DoDecodeCallback(picture->picture.Data(), picture->length, picture->description, picture->frame_interval);
   }
@@ -52,6 +56,7 @@ uint32_t CZRVDecoder::DecodeOutputFrame(_MP_DATA_* out) {
 }
 
 uint32_t CZRVDecoder::GiveReordered(DecodedPicture* picture, _MP_DATA_* out) {
+  while (picture && LacksReference(*picture)) picture = b_frames_.OutputData();
   if (!picture) return MP_E_DECODE;
   *static_cast<RENDER_PARA*>(out->info) = picture->description;
   out->data = picture->picture.Data();

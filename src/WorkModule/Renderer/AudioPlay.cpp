@@ -150,6 +150,8 @@ uint32_t CAudioPlay::GetBufferValue(_MP_BUFFER_ kind, uint32_t* value) {
     *value = queue_->GetEleCount();
   } else if (kind == MP_BUFFER_AUDIO_WAITING) {
     *value = queue_->GetDataNodeCount();
+    // The one that is heard isn't over yet.
+    if (*value == 0 && AR_IsHeard(output_)) *value = 1;
   } else {
     return MP_E_PARAMETER;
   }

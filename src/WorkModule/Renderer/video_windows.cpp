@@ -45,8 +45,9 @@ _MP_RECT_ CVideoDisplay::Turn(const _MP_RECT_& rect, uint32_t angle) const {
 }
 
 bool CVideoDisplay::SetPart(Window& window, const _MP_RECT_& rect) {
-  if (static_cast<uint32_t>(rect.right - rect.left) > last_width_ ||
-      static_cast<uint32_t>(rect.bottom - rect.top) > last_height_) {
+  const bool sideways = window.angle < 2;
+  if (static_cast<uint32_t>(rect.right - rect.left) > (sideways ? last_height_ : last_width_) ||
+      static_cast<uint32_t>(rect.bottom - rect.top) > (sideways ? last_width_ : last_height_)) {
     return false;
   }
   window.part = Turn(rect, window.angle);

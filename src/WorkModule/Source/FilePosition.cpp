@@ -23,9 +23,13 @@ uint32_t CFileSource::GetFileIndexByFP(Index* index) {
     if (!analysis_ || index_state_ != IndexState::kComplete) return MP_E_ORDER;
     FILEANA_KEYFRAME_NODE first = {};
     uint32_t count = 0;
-    if (FILEOP_GetFileIndex(analysis_, &first, &count) != MP_OK || count == 0) return MP_E_END_OF_DATA;
+    if (FILEOP_GetFileIndex(analysis_, &first, &count) != MP_OK) return MP_E_END_OF_DATA;
+    // An MP4 file that lists no key frames has no others.
+    const bool only_keys = count == 0 && system_format_ == kFormatMp4;
+    if (count == 0 && !only_keys) return MP_E_END_OF_DATA;
     try {
-      index_ = std::make_shared<const KeyFrames>(CopyIndex(first, count));
+      index_ = std::make_shared<const KeyFrames>(only_keys ? EveryFrame(CurrentVideo().last_frame)
+                                                           : CopyIndex(first, count));
     } catch (const std::bad_alloc&) {
       return MP_E_NO_MEMORY;
     }

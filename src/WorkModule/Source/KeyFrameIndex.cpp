@@ -15,6 +15,13 @@ KeyFrames CopyIndex(const FILEANA_KEYFRAME_NODE& first, uint32_t count) {
   return keys;
 }
 
+KeyFrames EveryFrame(uint64_t count) {
+  constexpr uint64_t kMost = 1 << 22;
+  KeyFrames keys(static_cast<size_t>(std::clamp<uint64_t>(count, 1, kMost)));
+  for (size_t i = 0; i < keys.size(); ++i) keys[i].frame_number = static_cast<uint32_t>(i + 1);
+  return keys;
+}
+
 size_t FindKeyFrame(const KeyFrames& keys, _MP_POS_TYPE_ type, uint32_t value) {
   const auto above = std::upper_bound(keys.begin(), keys.end(), value,
                                       [=](uint32_t asked, const KeyFrame& key) { return asked < key.Value(type); });

@@ -25,6 +25,8 @@ struct KeyFrame {
 using KeyFrames = std::vector<KeyFrame>;
 
 KeyFrames CopyIndex(const FILEANA_KEYFRAME_NODE& first, uint32_t count);
+// Of a file whose frames, counted from 1, are all key frames.
+KeyFrames EveryFrame(uint64_t count);
 
 // The last key frame at or before a time or frame number, else the first.
 size_t FindKeyFrame(const KeyFrames& keys, _MP_POS_TYPE_ type, uint32_t value);

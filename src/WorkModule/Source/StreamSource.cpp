@@ -126,7 +126,8 @@ uint32_t CStreamSource::OutputData(int) {
 
   if (at_end_) {
     const Delivery last = DeliverLast(lock, *stage_, channel_, *buffer);
-    return last.WantsMore() || last.used + last.left == 0 ? uint32_t{MP_E_DATA_USED_UP} : last.result;
+    const bool refused = last.used + last.left == 0 && last.result != MP_OK;
+    return last.WantsMore() || refused ? uint32_t{MP_E_DATA_USED_UP} : last.result;
   }
   const bool was_refused = std::exchange(refused_, false);
   const Delivery done = Deliver(lock, *stage_, channel_, *buffer);

@@ -61,8 +61,9 @@ CMPEG4Splitter::Payload CMPEG4Splitter::Describe(const _ISO_DEMUX_OUTPUT_& frame
 }
 
 uint32_t CMPEG4Splitter::SplitData(uint8_t* data, uint32_t length, uint32_t* word) {
-  const bool stream = IsOpen() ? is_stream_ : stream_mode_ != -1;
-  if (!stream || !data || length == 0) return CFileSplitter::SplitData(data, length, word);
+  // A fragment that has been gathered gives frames without further data.
+  const bool stream = IsOpen() ? is_stream_ : stream_mode_ != -1 && length > 0;
+  if (!stream || !data) return CFileSplitter::SplitData(data, length, word);
   DropFrame();
   if (!IsOpen()) {
     if (const uint32_t result = Create(kIsoStream, nullptr)) {

@@ -47,4 +47,4 @@ file alaw.mov plain -c:a pcm_alaw -movflags +faststart
 file large.mp4 large -t 0.2 -c:a aac -b:a 24k -movflags +faststart
 file mp2.ts plain -c:a mp2 -b:a 32k
 file plain.avi plain -r 25 -bsf:v h264_mp4toannexb -c:a aac -b:a 24k
-pictures ../demux/h264.264 enciphered
+pictures ../demux/h264.264 h264
