@@ -9,7 +9,7 @@
 // Reads a file from some position to its end in blocks. What a parser leaves stays in front of the next one.
 class ScanBuffer {
  public:
-  static constexpr size_t kSize = 2 << 20;     // the largest frame that is found
+  static constexpr size_t kSize = 8 << 20;     // the largest frame that is found
   static constexpr size_t kBlock = 256 << 10;  // stays in the cache until it is parsed
 
   ScanBuffer(const zelvo::InputFile& file, uint64_t start)

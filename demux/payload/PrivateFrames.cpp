@@ -139,8 +139,10 @@ uint32_t ReadPrivateFrame(PrivateHeader header, uint32_t type, std::span<uint8_t
   auto kind = std::find_if(std::begin(kKinds), std::end(kKinds), [type](const Kind& k) { return k.type == type; });
   if (kind == std::end(kKinds)) return kIdmxRefused;
 
-  const Layout& layout = header == PrivateHeader::kMpeg2 ? kind->mpeg2 : kind->rtp;
-  if (frame.size() < layout.skip + layout.cut) return kIdmxBadData;
+  const bool mpeg2 = header == PrivateHeader::kMpeg2;
+  const Layout& layout = mpeg2 ? kind->mpeg2 : kind->rtp;
+  const uint32_t header_size = mpeg2 ? 12 : 8;
+  if (frame.size() < std::max(header_size, layout.skip + layout.cut)) return kIdmxBadData;
   HeaderFields fields = ReadHeader(header, type, frame);
   if (layout.sub_type == From::kHeader) info->sub_type = fields.sub_type;
   if (type == kPrivateDevice && info->sub_type > 1) info->sub_type = 0;

@@ -224,7 +224,8 @@ TEST_F(Gathering, TakesAnyBytes) {
     ASSERT_LE(stage.last.text.count, IntelText::kMost);
     ASSERT_LE(stage.last.motion.rows, _MOTION_DETECT_INFO::kMostRows);
     const auto angle = random() % 4;
-    const OverlayView view = {352, 288, {random() % 300, 0, 52, 288}, 640, 480, angle == 3 ? kNotRotated : angle};
+    const OverlayView view = {352, 288, {static_cast<uint32_t>(random() % 300), 0, 52, 288},
+                              640, 480, angle == 3 ? kNotRotated : static_cast<uint32_t>(angle)};
     paper.lines = 0;
     overlay.Draw(&stage.last, i, view, paper);
     overlay.Update(stage.last, i);

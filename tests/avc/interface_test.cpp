@@ -143,27 +143,31 @@ TEST(AvcAccessUnits, AreReportedAndForgottenWhenTheyAreSpoilt) {
     const char* stream;
     std::function<int(size_t, int)> wanted;
     int32_t result;
+    uint32_t missing_field = 0;
   } cases[] = {
       {"no slice", "p_baseline", [](size_t, int type) { return !is_slice(type); }, 0},
       {"a slice is lost", "p_baseline", [](size_t i, int) { return i != 1; }, kDamaged},
       {"the first slice is lost", "p_baseline", [](size_t i, int) { return i != 0; }, kFatal},
       {"two pictures", "p_baseline", [](size_t i, int) { return i == 0 ? 2 : 1; }, kFatal},
       {"a slice comes twice", "p_baseline", [](size_t i, int) { return i == 1 ? 2 : 1; }, kDamaged},
-      {"no bottom field", "noise_fields_cavlc", [](size_t i, int) { return i == 0; }, kFatal},
+      {"no bottom field", "noise_fields_cavlc", [](size_t i, int) { return i == 0; }, kFatal, 2},
       {"no top field", "noise_fields_cavlc", [](size_t i, int) { return i != 0; }, kFatal},
   };
   for (const auto& c : cases) {
     const Stream stream = load(c.stream);
     std::vector<int32_t> results;
     std::vector<uint32_t> pictures;
+    std::vector<uint32_t> missing;
     Player player(stream.format, {}, [&](Picture& picture) {
       results.push_back(picture.result);
+      missing.push_back(picture.frame_info[1]);
       pictures.push_back(crc32(planes(picture)));
     });
     for (int round = 0; round < 2; ++round)
       for (size_t i = 0; i < 3; ++i)
         player.Decode(round == 0 && i == 2 ? pick(stream.units[i], c.wanted) : stream.units[i]);
     EXPECT_EQ(results, (std::vector<int32_t>{1, 1, c.result, 1, 1, 1})) << c.what;
+    EXPECT_EQ(missing, (std::vector<uint32_t>{0, 0, c.missing_field, 0, 0, 0})) << c.what;
     EXPECT_EQ(pictures[3], pictures[0]) << c.what;
     EXPECT_EQ(pictures[4], pictures[1]) << c.what;
   }

@@ -207,6 +207,28 @@ TEST(ProgramStream, PrivateFramesLoseTheirHeader) {
   ByteString wrong_length = PrivateFrame(4, body);
   wrong_length.pop_back();
   EXPECT_TRUE(AfterAPicture(wrong_length).data.empty());
+  EXPECT_EQ(AfterAPicture(PrivateFrame(0x101, {})).info.codec, 0u);  // a header that is cut
+}
+
+// Other muxers send sound while a large picture is still on its way.
+TEST(ProgramStream, SoundMayLieWithinAPicture) {
+  const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
+  const ByteString sound = ByteString().Fill(0xD5, 320);
+  FrontEnd front(kFormatProgramStream);
+  front.Push(WritePack(0, 0));
+  front.Push(writers::WriteProgramMap({}, {{kH264, 0xE0, 0, {}}, {0x90, 0xC0, 0, {}}}));
+  for (uint64_t i = 0; i < 3; ++i) {
+    const std::span<const uint8_t> picture(pictures[i].data);
+    front.Push(WritePes(0xE0, picture.first(50), {.pts = i * kFrame}));
+    front.Push(WritePes(0xC0, sound, {.pts = i * kFrame}));
+    front.Push(WritePes(0xE0, picture.subspan(50), {}));
+  }
+  front.End();
+  std::vector<ByteString> frames[2];
+  for (const auto& frame : front.Frames()) frames[frame.info.kind].push_back(frame.data);
+  ASSERT_EQ(frames[0].size(), 3u);
+  for (size_t i = 0; i < 3; ++i) EXPECT_TRUE(frames[0][i] == pictures[i].data) << i;
+  EXPECT_GE(frames[1].size(), 2u);
 }
 
 TEST(ProgramStream, WatermarksOpenWithTheirPictureAndTheKey) {

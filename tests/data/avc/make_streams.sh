@@ -62,6 +62,7 @@ noise() {
 
 noise noise_fields 1 fields=1 cabac=1 b=1 transform8=1 marking=1 refs=4 slices=2 weighted=2
 noise noise_fields_cavlc 2 fields=1 cabac=0 b=1 transform8=1 marking=0 refs=2 slices=1 weighted=1 poc_type=1
+noise noise_scaling 14 fields=0 cabac=1 transform8=1 scaling=1 slices=1
 noise noise_weighted 3 fields=0 cabac=1 b=1 refs=3 slices=3 weighted=1 direct_8x8_inference=0 poc_type=0
 noise noise_cavlc 4 fields=0 cabac=0 b=1 refs=3 slices=1 weighted=0 direct_8x8_inference=0 transform8=1 scaling=1
 noise noise_marking 5 fields=0 cabac=0 b=1 refs=5 slices=1 marking=1 poc_type=0 pictures=18
