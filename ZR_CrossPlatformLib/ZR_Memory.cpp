@@ -17,7 +17,7 @@ struct Prefix {
 
 // Large blocks are mappings of their own, so that the memory of players that have gone returns to the system. A
 // heap keeps most of it, in the gaps between what still lives.
-void* Map(size_t size) {
+void* Map([[maybe_unused]] size_t size) {
 #ifdef __SANITIZE_ADDRESS__
   return nullptr;  // it watches over the heap only
 #else
