@@ -14,7 +14,9 @@ struct CAudioManager {
 
 template <typename Function>
 uint32_t With(void* handle, Function function) {
-  return handle ? function(static_cast<CAudioManager*>(handle)->output) : uint32_t{kSoundNoHandle};
+  if (!handle) return kSoundNoHandle;
+  const SoundUse use;
+  return use ? function(static_cast<CAudioManager*>(handle)->output) : uint32_t{kSoundFailed};
 }
 
 }  // namespace
@@ -44,6 +46,8 @@ uint32_t AR_QueryDevice(void* handle, _SOUNDCARDINFO_** devices, uint32_t* count
   if (!handle) return kSoundNoHandle;
   if (!devices || !count) return kSoundParameter;
   *devices = static_cast<CAudioManager*>(handle)->devices;
+  const SoundUse use;
+  if (!use) return kSoundFailed;
   return CInitAl::InitOpenAl(static_cast<CAudioManager*>(handle)->devices, count);
 }
 
@@ -57,7 +61,8 @@ uint32_t AR_EmptyBuffer(void* handle) {
   return With(handle, [](COpenAlRender& output) { return output.EmptyBuffer(); });
 }
 bool AR_IsHeard(void* handle) {
-  return handle && static_cast<CAudioManager*>(handle)->output.IsHeard();
+  const SoundUse use;
+  return handle && use && static_cast<CAudioManager*>(handle)->output.IsHeard();
 }
 uint32_t AR_Play(void* handle) {
   return With(handle, [](COpenAlRender& output) { return output.Play(); });

@@ -6,10 +6,11 @@
 
 COpenAlRender::~COpenAlRender() {
   if (!initialised_) return;
+  const SoundUse use;
+  if (!use) return;
   Stop();
   alDeleteSources(1, &source_);
   alDeleteBuffers(kBuffers, buffers_);
-  CInitAl::CountOutput(false);
 }
 
 uint32_t COpenAlRender::Initialize(const WAVEFORMATEX_PCM* format, uint32_t device) {
@@ -35,7 +36,6 @@ uint32_t COpenAlRender::Initialize(const WAVEFORMATEX_PCM* format, uint32_t devi
   std::copy_n(buffers_, kBuffers, free_);
   free_count_ = kBuffers;
   initialised_ = true;
-  CInitAl::CountOutput(true);
   return SetVolume(volume_);
 }
 

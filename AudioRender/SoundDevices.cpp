@@ -10,12 +10,13 @@
 namespace {
 
 struct Devices {
+  std::shared_mutex use;
+  bool ended = false;
   std::mutex mutex;
   uint32_t count = 0;
   std::chrono::steady_clock::time_point next_try = {};
   _SOUNDCARDINFO_ device[CInitAl::kMost] = {};
   ALCcontext* context[CInitAl::kMost] = {};
-  uint32_t outputs = 0;
 
   void Open();
   void Close();
@@ -47,10 +48,10 @@ void Devices::Open() {
   }
 }
 
-// The sound system complains of devices that are left open.
+// At the end of the process. The sound system complains of devices that are left open.
 void Devices::Close() {
-  std::lock_guard lock(mutex);
-  if (outputs > 0) return;
+  std::lock_guard lock(use);
+  ended = true;
   alcMakeContextCurrent(nullptr);
   for (uint32_t i = 0; i < count; ++i) {
     if (context[i]) alcDestroyContext(std::exchange(context[i], nullptr));
@@ -60,6 +61,8 @@ void Devices::Close() {
 }
 
 }  // namespace
+
+SoundUse::SoundUse() : lock_(Get().use), is_there_(!Get().ended) {}
 
 uint32_t CInitAl::InitOpenAl(_SOUNDCARDINFO_ (&devices)[kMost], uint32_t* count) {
   if (!alcIsExtensionPresent(nullptr, "ALC_ENUMERATION_EXT")) return kSoundNoEnumeration;
@@ -79,14 +82,4 @@ uint32_t CInitAl::InitContext(uint32_t device) {
   if (!context) context = alcCreateContext(static_cast<ALCdevice*>(all.device[device].device), nullptr);
   if (!context) return kSoundNoDevice;
   return alcMakeContextCurrent(context) ? kSoundOk : kSoundNoEnumeration;
-}
-
-void CInitAl::CountOutput(bool opened) {
-  Devices& all = Get();
-  std::lock_guard lock(all.mutex);
-  if (opened) {
-    ++all.outputs;
-  } else {
-    --all.outputs;
-  }
 }

@@ -2,10 +2,23 @@
 
 #include <AL/alc.h>
 
+#include <shared_mutex>
+
 #include "AudioRender/AR_Render.h"
 
-// The sound devices of the process, with a context each. They stay open until the process ends, and even then when
-// players are still heard.
+// Held while the sound system is used. False once the process ends: players go on until the very last, but the sound
+// system is torn down before.
+class SoundUse {
+ public:
+  SoundUse();
+  explicit operator bool() const { return is_there_; }
+
+ private:
+  std::shared_lock<std::shared_mutex> lock_;
+  bool is_there_;
+};
+
+// The sound devices of the process, with a context each. They stay open until the process ends.
 class CInitAl {
  public:
   static constexpr uint32_t kMost = 8;
@@ -14,5 +27,4 @@ class CInitAl {
   static uint32_t InitOpenAl(_SOUNDCARDINFO_ (&devices)[kMost], uint32_t* count);
   // Makes the context of a device current.
   static uint32_t InitContext(uint32_t device);
-  static void CountOutput(bool opened);
 };

@@ -57,7 +57,6 @@ bool Target::Present(int sync_period) {
   }
   // What the application had there stays until the first picture.
   if (!std::exchange(is_seen_, true)) screen_.Show(child_);
-  glFinish();
   eglSwapInterval(screen_.Egl(), sync_period);
   const bool shown = eglSwapBuffers(screen_.Egl(), surface_);
   screen_.DropEvents();

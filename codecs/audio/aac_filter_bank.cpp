@@ -67,8 +67,9 @@ struct Transform {
   }
 };
 
+// Never destroyed: players may run until the very end of the process.
 const Transform& GetTransform(bool is_short) {
-  static const Transform small(kShort), large(kFrame);
+  static const Transform &small = *new Transform(kShort), &large = *new Transform(kFrame);
   return is_short ? small : large;
 }
 

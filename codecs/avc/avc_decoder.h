@@ -21,6 +21,7 @@ struct AVCDEC_REF_SLOT {
   uint8_t parity;  // AvcStructure bits marked as reference; 0: not a reference
   uint8_t long_term;
   uint8_t made_up;  // stands for a frame that the stream left out
+  uint8_t fields;   // coded as a pair of fields
 };
 
 // The reference pictures, by their index in the pool. A picture stands in one list, at one place.
@@ -122,6 +123,7 @@ struct AVCDEC_FRAME {
   int32_t frame_num;
   int32_t cur_poc;     // of the current frame or field
   int32_t output_poc;  // of the picture, before any marking changes it
+  int32_t output_width;
   int32_t mmco_count;  // of the current frame or field; later slices must repeat them
   uint8_t mmco_operations[kAvcMaxMmco];
   int32_t mb_count;       // macroblocks decoded in the access unit

@@ -58,7 +58,9 @@ inline bool find_motion(const AVCDEC_CONTEXT* ctx, const Block& block, int list,
   motion.luma_mv[0] = motion.chroma_mv[0] = static_cast<int16_t>(mv_x);
   motion.luma_mv[1] = static_cast<int16_t>(mv_y);
   // The chroma lines of a top and a bottom field lie a quarter of a line apart from where the luma vector assumes them.
-  motion.chroma_mv[1] = static_cast<int16_t>(mv_y + 2 * (ctx->structure - ref.parity));
+  // In very high pictures the sum may leave 16 bits, and would then point to the other end.
+  motion.chroma_mv[1] =
+      static_cast<int16_t>(std::clamp(mv_y + 2 * (ctx->structure - ref.parity), INT16_MIN, INT16_MAX));
   return true;
 }
 

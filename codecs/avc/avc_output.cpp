@@ -18,8 +18,7 @@ void copy_lines(uint8_t* to, const Lines& lines, int width) {
 }  // namespace
 
 void AVCDEC_get_display_frame(AVCDEC_CONTEXT* ctx, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record) {
-  const AVCDEC_SPS& sps = *ctx->cur_sps;
-  const int width = ctx->width - (sps.frame_cropping_flag ? 2 * sps.frame_crop_right_offset : 0);
+  const int width = ctx->frame->output_width;
   record->frame_info[0] = ctx->field_pic;
   record->width = static_cast<uint32_t>(width);
   record->height = static_cast<uint32_t>(ctx->height);

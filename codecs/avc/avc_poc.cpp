@@ -100,7 +100,7 @@ bool AVCDEC_fill_frame_num_gap(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& h
   for (int32_t number = (frame.poc.prev_ref_frame_num + 1) % max_frame_num; number != header.frame_num;
        number = (number + 1) % max_frame_num) {
     missing.frame_num = number;
-    AVCDEC_REF_SLOT slot = {number, -1, -1, -1, kAvcFrame, 0, 1};
+    AVCDEC_REF_SLOT slot = {number, -1, -1, -1, kAvcFrame, 0, 1, header.structure != kAvcFrame};
     if (header.sps->pic_order_cnt_type != 0) {
       int32_t unused;
       AVCDEC_decode_poc(missing, false, &frame.poc, &slot, &unused);

@@ -87,7 +87,7 @@ void AVCDEC_decode_scaling_mtx(zelvo::BitReader& reader, Set& set, int lists) {
     uint8_t next = 8;
     for (int k = 0; k < (small ? 16 : 64); ++k) {
       if (next != 0) {
-        next = static_cast<uint8_t>(last + reader.ReadSe());
+        next = static_cast<uint8_t>(last + static_cast<uint32_t>(reader.ReadSe()));
         if (k == 0 && next == 0) {
           set.default_list |= static_cast<uint8_t>(1 << i);
           break;

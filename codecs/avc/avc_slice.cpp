@@ -36,8 +36,14 @@ bool start_picture(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   frame.frame_num = header.frame_num;
   ctx->cur_pic = &ctx->handle->pictures[frame.picture];
   frame.held = 1u << frame.picture;
-  for (int i = 0; i < ctx->handle->pic_count; ++i)
-    if (frame.refs.Listed(i)) frame.held |= 1u << i;
+  bool same_kind = true;
+  for (int i = 0; i < ctx->handle->pic_count; ++i) {
+    if (!frame.refs.Listed(i)) continue;
+    frame.held |= 1u << i;
+    same_kind &= frame.refs.slots[i].fields == (header.structure != kAvcFrame);
+  }
+  // The rows of a frame say nothing about those of its fields: such references must be complete.
+  if (!same_kind && ctx->ctx_threads > 1) AVCDEC_wait_released(ctx);
   return true;
 }
 
@@ -47,6 +53,7 @@ void start_structure(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   const bool second_field = frame.fields_seen != 0;
   AVCDEC_REF_SLOT slot = frame.refs.slots[frame.picture];
   slot.frame_num = header.frame_num;
+  slot.fields = header.structure != kAvcFrame;
   const bool first = frame.poc.prev_frame_num < 0;
   AVCDEC_decode_poc(header, second_field, &frame.poc, &slot, &frame.cur_poc);
   if (first || header.idr) {
@@ -55,6 +62,7 @@ void start_structure(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   }
   frame.leading = frame.poc.entered && slot.poc < frame.poc.entry_poc;
   frame.output_poc = slot.poc;
+  frame.output_width = ctx->width - 2 * header.sps->frame_crop_right_offset;
   frame.fields_seen |= header.structure;
   frame.ref_idc = header.ref_idc;
   frame.next_mb = 0;

@@ -84,6 +84,7 @@ struct ISO_DEMUX_PROCESS_PARAM {
   uint32_t locate;             // IsoLocate
   uint32_t time;               // ms, for kIsoByTime
   _ISO_DEMUX_OUTPUT_* output;  // out
+  uint32_t sound_time;         // ms, for kIsoByNumber: where sound goes on, when before the frame; 0: beside it
 };
 
 // All answer an IsoResult.

@@ -34,7 +34,8 @@ uint32_t location_nearest_key_frame(Context& context, uint32_t ms) {
   return kIsoOk;
 }
 
-uint32_t proc_location_by_num(Context& context, uint32_t frame) {
+// Pictures that the decoder still holds are shown before the frame: their sound begins at sound_time.
+uint32_t proc_location_by_num(Context& context, uint32_t frame, uint32_t sound_time) {
   Track* video = context.movie.Of(kVideo);
   if (frame >= video->Frames()) {
     context.next[kVideo] = video->Frames();
@@ -44,7 +45,8 @@ uint32_t proc_location_by_num(Context& context, uint32_t frame) {
   if (frame == 0) return kIsoOk;
   FrameTime time;
   if (!video->get_timestamp_by_num(frame, &time)) return kIsoParameter;
-  ForOtherTracks(context, [&](Track& track) { return track.get_num_by_time(time.ms); });
+  const uint32_t from = sound_time > 0 ? std::min(sound_time, time.ms) : time.ms;
+  ForOtherTracks(context, [&](Track& track) { return track.get_num_by_time(from); });
   return kIsoOk;
 }
 
@@ -64,7 +66,7 @@ uint32_t proc_location_by_time(Context& context, uint32_t ms) {
 
 uint32_t LocateFrame(Context& context, const ISO_DEMUX_PROCESS_PARAM& param) {
   if (!context.movie.Of(kVideo)) return kIsoEndOfVideo;
-  return param.locate == kIsoByNumber ? proc_location_by_num(context, param.frame_number)
+  return param.locate == kIsoByNumber ? proc_location_by_num(context, param.frame_number, param.sound_time)
                                       : proc_location_by_time(context, param.time);
 }
 

@@ -115,6 +115,10 @@ uint32_t CDecoder::ResetDecode(uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &IDecoder::ResetDecode);
 }
 
+void CDecoder::WaitForKeyFrame(uint32_t channel) {
+  if (const ModulePtr module = ModuleAt(channel)) module->SetNeedIFrame(1);
+}
+
 uint32_t CDecoder::ResetModule(uint32_t channel) {
   if (channel >= kStageChannels) return MP_E_PARAMETER;
   const ModulePtr module = Keep(channel, [=](DecoderSettings& kept) { kept.channel[channel].decode_type = 0x3; });

@@ -54,6 +54,8 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   uint32_t PushRemainData(uint32_t channel);
   uint32_t SendOut(uint32_t channel);
   uint32_t ResetDecode(uint32_t channel);
+  // The next frame is from another place: what isn't a key frame has nothing to refer to.
+  void WaitForKeyFrame(uint32_t channel);
   uint32_t ResetModule(uint32_t channel);
   // Reaches channels 0 and 3 whatever the channel.
   uint32_t StopFlag(uint32_t channel, int stop);

@@ -120,9 +120,13 @@ void CMPManager::MDisplayByTimeThread() {
 // One pass: shows or drops what is due, or sleeps.
 void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   const bool with_sound = state_.sound_on && state_.audio_clock;
+  // Before the time is read: a seek that ends in between must not start the clock with a picture of the old place.
+  bool rebase = state_.rebase;
+  if (rebase) state_.rebase = false;
   uint32_t video = 0;
   const uint32_t waiting = renderer_->GetTimeStamp(video, kChannelVideo);
   const int64_t now = ZR_GetTickCount();
+  if (rebase && (waiting != MP_OK || state_.latency == -1)) state_.rebase = true;
   if (waiting != MP_OK) {
     if (clock.idle_since == 0) clock.idle_since = now;
     const float speed = state_.play_speed;
@@ -141,7 +145,7 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   // A recording goes on where its data stopped coming. To catch up would leave pictures out.
   const int64_t idle_since = std::exchange(clock.idle_since, 0);
   const bool is_starved = idle_since > 0 && now - idle_since > kStarved && clock.sound_end <= now;
-  if (is_starved && !IsLive()) state_.rebase = true;
+  if (is_starved && !IsLive()) rebase = true;
   if (state_.latency == -1) {
     DisplayOneFrame(kChannelVideo);
     if (with_sound) AudioPlay(clock, true);
@@ -149,8 +153,7 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   }
 
   const bool reverse = state_.status == MP_STATUS_REVERSE;
-  if (state_.rebase || reverse != clock.reverse) {
-    state_.rebase = false;
+  if (rebase || reverse != clock.reverse) {
     clock.reverse = reverse;
     if (!IsLive()) state_.latency = 0;
     state_.clock_offset = state_.last_shown = video;
@@ -228,11 +231,14 @@ void CMPManager::VideoLate(uint32_t time_stamp, uint64_t seen) {
 // alone: no picture starts the clock.
 void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
   uint32_t time;
-  while (MayShow() && display_run_ && renderer_->GetTimeStamp(time, kChannelAudio) == MP_OK) {
+  for (bool rebase = state_.rebase; MayShow() && display_run_ && renderer_->GetTimeStamp(time, kChannelAudio) == MP_OK;
+       rebase = state_.rebase) {
     if (state_.status == MP_STATUS_REVERSE) return ThrowOneFrame(kChannelAudio);
     const int64_t now = ZR_GetTickCount();
+    // Sound that has no room keeps the pictures behind it from being read.
+    const bool blocked = state_.last_result == MP_E_SOUND_PENDING;
     if (state_.rebase) {
-      if (!alone) return;
+      if (!rebase || (!alone && !blocked)) return;
       state_.rebase = false;
       state_.clock_offset = state_.last_shown = time;
       clock.start = now;
@@ -246,8 +252,6 @@ void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
       ThrowOneFrame(kChannelAudio);
       continue;
     }
-    // Sound that has no room keeps the pictures behind it from being read.
-    const bool blocked = state_.last_result == MP_E_SOUND_PENDING;
     const bool is_silent = clock.sound_end <= now;
     const int64_t early = due - now;
     if (early > (is_silent ? 0 : kSoundAhead) && !(blocked && (!is_silent || early > kOtherClock))) return;

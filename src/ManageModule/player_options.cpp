@@ -89,6 +89,8 @@ uint32_t CMPManager::ResetBuffer(_MP_BUFFER_ kind, int channel) {
   decoder_->ResetDecode(kChannelVideo);
   decoder_->ResetDecode(kChannelSubVideo);
   if (!source) return renderer_->ClearBuffer(kind, static_cast<uint32_t>(channel));
+  decoder_->WaitForKeyFrame(kChannelVideo);
+  decoder_->WaitForKeyFrame(kChannelSubVideo);
   source_->ClearBuffer(static_cast<uint32_t>(channel));
   splitter_->ResetSplit();
   renderer_->ClearBuffer(MP_BUFFER_VIDEO, kChannelVideo);

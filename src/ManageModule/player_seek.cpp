@@ -59,6 +59,10 @@ uint32_t CMPManager::GetExtent(Extent* extent) {
   if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK && frame.time_stamp > 0) {
     state_.numbered = frame.absolute_frame_number > 0;
   }
+  // Nobody has counted the frames of a file whose index the application handed in.
+  if (extent->frames == 1 && frame.time_per_frame > 0) {
+    extent->frames = std::max<int64_t>(extent->time, 0) / frame.time_per_frame + 1;
+  }
   extent->numbered = state_.numbered || extent->time < 1;
   return MP_OK;
 }
@@ -153,8 +157,10 @@ uint32_t CMPManager::PrePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
   if (const uint32_t result = PositionSource(type, position)) return result;
   RestartGroup();
   LeaveEnd();
-  decoder_->ResetDecode(kChannelVideo);
-  decoder_->ResetDecode(kChannelSubVideo);
+  for (const uint32_t channel : {kChannelVideo, kChannelSubVideo}) {
+    decoder_->ResetDecode(channel);
+    decoder_->WaitForKeyFrame(channel);
+  }
   ClearBuffer();
   return MP_OK;
 }
@@ -220,7 +226,14 @@ uint32_t CMPManager::PostPosition() {
   PullRequest request = {PullRequest::kUse, consumed_};
   _MP_DATA_ data = {nullptr, 0, &request};
   if (const uint32_t result = source_->ReadData(&data, kChannelVideo)) return result;
-  return IsReverse() ? AimBackwards() : uint32_t{MP_OK};
+  if (IsReverse()) return AimBackwards();
+  _MP_FRAME_INFO_ frame = {};
+  if (IsReadBySplitter() && renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) {
+    // The search has read further than what it shows.
+    constexpr uint32_t kFromAim = 2;
+    splitter_->SetAimFrameTime(kFromAim, frame.time_stamp, 0, kChannelVideo);
+  }
+  return MP_OK;
 }
 
 uint32_t CMPManager::GetPlayPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_* position) {

@@ -164,7 +164,7 @@ class Player {
   void* Decoder() const { return decoder_; }
 
   int32_t Decode(std::span<const uint8_t> unit) {
-    Picture& picture = *free_[next_++ % free_.size()];
+    Picture& picture = *free_[next_ % free_.size()];
     const size_t luma = size_t{format_.width} * format_.height;
     picture.data.assign(unit.begin(), unit.end());
     picture.record = {};
@@ -174,8 +174,11 @@ class Player {
     picture.record.stream_length = static_cast<uint32_t>(picture.data.size());
     picture.record.frame_info = picture.frame_info;
     picture.record.nv12 = nv12_;
-    picture.index = next_ - 1;
-    return AVC_DecodeOneFrame(decoder_, &picture.record);
+    picture.index = index_++;
+    const int32_t result = AVC_DecodeOneFrame(decoder_, &picture.record);
+    // A record that was refused is the next one's: those behind it may still be with the decoder.
+    if (result == kCodecOk) ++next_;
+    return result;
   }
   void Flush() { AVC_WaitAllThreadsDone(decoder_); }
 
@@ -198,6 +201,7 @@ class Player {
   void* decoder_ = nullptr;
   std::vector<std::unique_ptr<Picture>> free_;
   size_t next_ = 0;
+  size_t index_ = 0;
 };
 
 // The planes of a picture, one behind the other, with the lines of a pair of fields in turn as they are shown.

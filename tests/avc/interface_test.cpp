@@ -122,6 +122,17 @@ TEST(AvcFormat, TellsWhatTheSequenceSays) {
   EXPECT_EQ(refuse(2, 1), 0u);                   // a reserved constraint
 }
 
+TEST(AvcFormat, BearsScalingListsThatRunAway) {
+  // High profile, up to the flag of the first list.
+  std::string bits = "01100111011001000000000000011110101011011";
+  bits += std::string(31, '0') + std::string(31, '1') + "0";  // the highest delta_scale
+  bits += std::string(31, '0') + std::string(32, '1');        // and the lowest
+  Bytes sps(bits.size() / 8 + 1);
+  for (size_t i = 0; i < bits.size(); ++i)
+    if (bits[i] == '1') sps[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
+  EXPECT_FALSE(Format().Read(sps));
+}
+
 TEST(AvcFrameType, IsThatOfTheFirstSlice) {
   const Stream stream = load("b_cavlc");
   const uint32_t expected[] = {0, 1, 2};  // I, P, B
@@ -189,6 +200,22 @@ TEST(AvcAccessUnits, AreRefusedByThreadsThatLostTheirWay) {
   EXPECT_EQ(player.Decode(stream.units[0]), kFatal);
 }
 
+// What is refused is the caller's again; what was taken before is not.
+TEST(AvcAccessUnits, AreRefusedWhileOthersAreStillDecoded) {
+  Stream stream = load("b_pyramid");
+  stream.units[2].resize(stream.units[2].size() / 2);
+  Options options;
+  options.threads = 4;
+  for (int round = 0; round < 20; ++round) {
+    std::vector<int32_t> results;
+    Player player(stream.format, options, [&](Picture& picture) { results.push_back(picture.result); });
+    size_t taken = 0;
+    for (const Bytes& unit : stream.units) taken += player.Decode(unit) == kCodecOk;
+    player.Flush();
+    EXPECT_EQ(results.size(), taken);
+  }
+}
+
 TEST(AvcAccessUnits, MayBeginWithAnyIntraPicture) {
   const Stream stream = load("open_gop");
   std::vector<uint32_t> whole, later;
@@ -206,6 +233,41 @@ TEST(AvcAccessUnits, MayBeginWithAnyIntraPicture) {
   play(second, later);
   EXPECT_EQ(later[1], whole[second]);
   EXPECT_EQ(later.back(), whole.back());
+}
+
+// Parameter sets behind the slices speak of the next picture.
+TEST(AvcOutput, HasTheSizeOfItsOwnSequence) {
+  const Stream stream = load("cropped");
+  Bytes unit = stream.units[0];
+  const Bytes sets = pick(load("open_gop").units[0], [](size_t, int type) { return type == 7; });
+  unit.insert(unit.end(), sets.begin(), sets.end());
+  uint32_t width = 0;
+  Player player(stream.format, {}, [&](Picture& picture) { width = picture.record.width; });
+  EXPECT_EQ(player.Decode(unit), kCodecOk);
+  EXPECT_EQ(width, 116u);
+}
+
+// A sequence of fields that goes on in frames: the references' bottom fields are still being decoded.
+TEST(AvcOutput, IsTheSameWithThreadsWhereFieldsBecomeFrames) {
+  const Stream fields = load("noise_fields_cavlc");
+  const Stream frames = load("noise_cavlc");
+  const Bytes sets = pick(frames.units[0], [](size_t, int type) { return !is_slice(type); });
+  std::vector<uint32_t> expected;
+  for (int round = 0; round < 30; ++round) {
+    std::vector<uint32_t> pictures;
+    Options options;
+    options.threads = round ? 4 : 1;
+    Player player(frames.format, options, [&](Picture& picture) { pictures.push_back(crc32(planes(picture))); });
+    player.Decode(fields.units[0]);
+    for (size_t i = 1; i < 4; ++i) {
+      Bytes unit = sets;
+      unit.insert(unit.end(), frames.units[i].begin(), frames.units[i].end());
+      EXPECT_EQ(player.Decode(unit), kCodecOk);
+    }
+    player.Flush();
+    if (round == 0) expected = pictures;
+    EXPECT_EQ(pictures, expected);
+  }
 }
 
 TEST(AvcOutput, LeavesChromaInPairsOnRequest) {

@@ -227,6 +227,51 @@ class Macroblock {
 
 }  // namespace
 
+// The longest vectors lead from one end to the middle, and not around.
+TEST(InterPrediction, StaysInsidePicturesOfAnyHeight) {
+  constexpr int kHeight = 16864;
+  constexpr int kLastRow = kHeight / 32 - 1;
+  constexpr uint8_t kUpper = 50, kLower = 200;
+  std::vector<uint8_t> luma(kLine * (kHeight + 2 * kAvcLumaBorder)), chroma(luma.size() / 2);
+  std::fill_n(chroma.begin(), chroma.size() / 2, kUpper);
+  std::fill(chroma.begin() + static_cast<ptrdiff_t>(chroma.size() / 2), chroma.end(), kLower);
+  struct {
+    uint8_t structure, reference;
+    int mb_y;
+    int16_t mv_y;
+    uint8_t expected;
+  } cases[] = {{kAvcTopField, kAvcBottomField, kLastRow, INT16_MIN, kUpper},
+               {kAvcBottomField, kAvcTopField, 0, INT16_MAX, kLower}};
+  AVCDEC_init_simd_funcs();
+  for (const auto& c : cases) {
+    std::vector<uint8_t> current_luma(luma.size()), current_chroma(chroma.size());
+    AVCDEC_PICTURE current = {};
+    current.luma = current_luma.data();
+    current.chroma = current_chroma.data();
+    const auto ctx = std::make_unique<AVCDEC_CONTEXT>();
+    ctx->structure = c.structure;
+    ctx->field_pic = 1;
+    ctx->width = kPictureWidth;
+    ctx->height = kHeight;
+    ctx->line_stride = 2 * kLine;
+    ctx->mb_y = c.mb_y;
+    const int parity = c.structure == kAvcBottomField ? kLine : 0;
+    ctx->luma_offset = (kAvcLumaBorder + 32 * c.mb_y) * kLine + kAvcSideBorder + parity;
+    ctx->chroma_offset = (kAvcChromaBorder + 16 * c.mb_y) * kLine + kAvcSideBorder + parity;
+    ctx->num_lists = 1;
+    ctx->ctx_threads = 1;
+    ctx->cur_pic = &current;
+    AVCDEC_REF_ENTRY& entry = ctx->ref_lists[0][0];
+    entry.parity = c.reference;
+    entry.luma = luma.data() + (c.reference - c.structure) * kLine;
+    entry.chroma = chroma.data() + (c.reference - c.structure) * kLine;
+    std::fill(std::begin(ctx->mv_cache[0]), std::end(ctx->mv_cache[0]), AVCDEC_MV{0, c.mv_y});
+    AVCDEC_init_mc_func(ctx.get());
+    ctx->mc_func[kAvc16x16](ctx.get());
+    EXPECT_EQ(current_chroma[ctx->chroma_offset], c.expected);
+  }
+}
+
 TEST(InterPrediction, FollowsTheStandardWhereverVectorsPoint) {
   AVCDEC_init_simd_funcs();
   for (unsigned seed = 0; seed < 3000; ++seed) {

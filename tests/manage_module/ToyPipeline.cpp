@@ -19,8 +19,8 @@ class ToySource final : public FakeSource {
     is_file = file;
     system_format = toy.is.format;
     for (uint32_t i = 0; i < toy.is.frames; ++i) file_.push_back(i);
-    video_.last_frame = toy.is.frames - 1;
-    video_.end_time = uint64_t{toy.is.frames - 1} * toy.is.interval;
+    video_.last_frame = toy.is.NumberOf(toy.is.frames - 1);
+    video_.end_time = video_.last_frame * toy.is.interval;
     video_.format = kCodecH264;
   }
   uint32_t OpenFile(const char*, int* channels) override { return is_file ? Open(channels) : MP_E_NOT_SUPPORTED; }
@@ -36,6 +36,8 @@ class ToySource final : public FakeSource {
     return MP_OK;
   }
   int HasFileIndex() override { return is_file && toy_.is.has_index; }
+  int GetSmartH264orH265Flag() override { return toy_.is.smart; }
+  uint32_t SetBigIPosition(_MP_POS_TYPE_, _MP_POS_INFO_) override { return HasFileIndex() ? MP_OK : MP_E_ORDER; }
 
   uint32_t OutputData(int) override {
     std::unique_lock lock(mutex_);
@@ -139,7 +141,7 @@ class ToySource final : public FakeSource {
     return stage_->DoOutput(0, reinterpret_cast<uint8_t*>(&frame), kFrameBytes, &left);
   }
   uint32_t KeyBefore(_MP_POS_TYPE_ type, uint32_t value) const {
-    const uint32_t frame = type == MP_POS_TIME ? value / toy_.is.interval : value;
+    const uint32_t frame = toy_.is.FrameAt(type == MP_POS_TIME ? value / toy_.is.interval : value);
     return std::min(frame, toy_.is.frames - 1) / toy_.is.group * toy_.is.group;
   }
 
@@ -207,10 +209,11 @@ class ToySplitter final : public FakeSplitter {
     record_.frame_interval = toy_.is.interval;
     record_.frame_type = record_.frame.type = frame_ % toy_.is.group == 0 ? kFrameI : kFrameP;
     record_.frame.width = record_.frame.height = 16;
+    const uint32_t number = toy_.is.NumberOf(frame_);
     // The decoder counts pictures even when the container gave them no numbers.
-    record_.frame.frame_number = toy_.is.numbered ? frame_ : counted_++;
-    record_.frame.container_frame_number = toy_.is.numbered ? frame_ : 0;
-    record_.frame.time_stamp = frame_ * toy_.is.interval;
+    record_.frame.frame_number = toy_.is.numbered ? number : counted_++;
+    record_.frame.container_frame_number = toy_.is.numbered ? number : 0;
+    record_.frame.time_stamp = number * toy_.is.interval;
     record_.frame.frame_rate = 1000.0f / static_cast<float>(toy_.is.interval);
     return kFrameBytes;
   }

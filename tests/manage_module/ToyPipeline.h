@@ -22,11 +22,17 @@ struct Recording {
   uint32_t group = 10;     // a key frame every so many
   uint32_t interval = 40;  // ms
   bool has_index = true;
+  bool smart = false;    // its key frames may depend on an earlier one, which the index tells
   bool numbered = true;  // else the container gives no frame numbers
   uint32_t format = kFormatProgramStream;
   bool waits_for_room = false;  // the decoder, inside the call that pushes
   uint32_t queue = 6;
   bool has_sound = false;  // a sound frame behind each picture
+  uint32_t gap = 0;        // numbers, and their time, for which there is no picture
+
+  // The gap lies behind the first twenty pictures.
+  uint32_t NumberOf(uint32_t frame) const { return frame < 20 ? frame : frame + gap; }
+  uint32_t FrameAt(uint32_t number) const { return number < 20 ? number : number < 20 + gap ? 19 : number - gap; }
 };
 
 struct Shown {

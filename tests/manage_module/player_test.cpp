@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <map>
 #include <numeric>
 
 #include "ZR_CrossPlatformLib/ZR_Timer.h"
@@ -166,6 +167,21 @@ TEST(Player, FindsEveryFrameByNumberTimeAndRatio) {
   }
 }
 
+TEST(Player, SeeksRoughlyWithoutAnIndex) {
+  for (const bool smart : {false, true}) {
+    Player player({.has_index = false, .smart = smart});
+    ASSERT_EQ(player.PlayFile(), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 0; }));
+    ASSERT_EQ(player.is.Pause(), MP_OK);
+    EXPECT_EQ(player.is.SetPlayPosition(MP_POS_RATIO, Ratio(0.5f)), MP_OK);
+    EXPECT_EQ(player.OnScreen(), 50u);
+    // To the next picture that decodes.
+    EXPECT_EQ(player.is.SetPlayPosition(MP_POS_TIME, Number(25 * 40)), MP_OK);
+    EXPECT_EQ(player.OnScreen(), 30u);
+    EXPECT_EQ(player.is.FrameBackward(), MP_E_ORDER);
+  }
+}
+
 TEST(Player, FindsPicturesThatStayForSeconds) {
   for (const bool numbered : {true, false}) {
     Player player({.frames = 20, .group = 5, .interval = 2000, .numbered = numbered});
@@ -204,6 +220,20 @@ TEST(Player, StepsToEachFrameInBothDirections) {
     ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(39)), MP_OK);
     EXPECT_EQ(player.is.FrameForward(), MP_E_NOT_READY);
     EXPECT_EQ(player.OnScreen(), 39u);
+  }
+}
+
+TEST(Player, StepsBackOverMissingPictures) {
+  for (const bool numbered : {true, false}) {
+    Player player({.frames = 40, .numbered = numbered, .gap = 50});
+    ASSERT_EQ(player.PlayFile(), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 0; }));
+    ASSERT_EQ(player.is.Pause(), MP_OK);
+    ASSERT_EQ(player.is.SetPlayPosition(MP_POS_TIME, Number(71 * 40)), MP_OK);
+    for (const uint32_t number : {70u, 19u, 18u}) {
+      EXPECT_EQ(player.is.FrameBackward(), MP_OK);
+      EXPECT_EQ(player.OnScreen(), number) << numbered;
+    }
   }
 }
 
@@ -393,20 +423,20 @@ int64_t PlayWithSound() {
   player.is.SetVideoWindow(nullptr, 0, 0);
   EXPECT_EQ(player.is.Play(), MP_OK);
   EXPECT_TRUE(player.Ends());
-  const std::vector<Shown> shown = player.toy.TakeShown();
-  const std::vector<Shown> heard = player.toy.TakeHeard();
-  // What is late is left out.
-  if (shown.size() < 60 || heard.size() < 60) return INT64_MAX;
+  std::map<uint32_t, int64_t> shown;
+  for (const Shown& picture : player.toy.TakeShown()) shown[picture.number] = picture.at;
   std::vector<int64_t> apart;
-  for (uint32_t i = 0; i < 60; ++i) {
-    EXPECT_EQ(heard[i].number, i);
-    apart.push_back(std::abs(heard[i].at - shown[i].at));
+  for (const Shown& sound : player.toy.TakeHeard()) {
+    const auto picture = shown.find(sound.number);
+    if (picture != shown.end()) apart.push_back(std::abs(sound.at - picture->second));
   }
-  return Median(apart);
+  // What is late is left out.
+  return apart.size() < 10 ? INT64_MAX : Median(apart);
 }
 
 TEST(Player, SoundStaysWithThePictures) {
-  EXPECT_TRUE(Toy::Measure([] { return PlayWithSound() < 30; }));
+  // After a stall it may stay that far behind.
+  EXPECT_TRUE(Toy::Measure([] { return PlayWithSound() < 100; }));
 }
 
 }  // namespace

@@ -41,6 +41,46 @@ TEST(Controls, SeeksShowExactlyThatPicture) {
   }
 }
 
+// Key frames that later pictures look past, and a file without any others.
+TEST(Controls, SeeksFindTheirWayBetweenUnusualKeyFrames) {
+  KnownRecording open("open.mp4");
+  for (const int picture : {0, 5, 9, 13, 20, 30, 36, 40, kLast, 3}) {
+    EXPECT_TRUE(Zelvo_SetPlayedTimeEx(open.Port(), open.TimeOf(picture)));
+    EXPECT_EQ(open.OnScreen(), picture);
+  }
+  Player intra;
+  ASSERT_TRUE(intra.OpenIndexed(TEST_DATA_DIR "/iso/intra.mp4"));
+  ASSERT_TRUE(Zelvo_Play(intra.Port(), nullptr));
+  ASSERT_TRUE(WaitFor([&] { return intra.Snapshot() != 0; }));
+  Zelvo_Pause(intra.Port(), 1);
+  for (const unsigned picture : {2u, 0u, 1u}) {
+    EXPECT_TRUE(Zelvo_SetCurrentFrameNum(intra.Port(), picture));
+    EXPECT_EQ(Zelvo_GetCurrentFrameNum(intra.Port()), static_cast<int>(picture));
+  }
+}
+
+TEST(Controls, AKeptIndexServesAgain) {
+  for (const char* name : {"plain.mp4", "reordered.ts"}) {
+    SCOPED_TRACE(name);
+    KnownRecording recording(name);
+    unsigned size = 0;
+    EXPECT_FALSE(Zelvo_GetRefValue(recording.Port(), nullptr, &size));
+    std::vector<uint8_t> index(size);
+    ASSERT_TRUE(Zelvo_GetRefValue(recording.Port(), index.data(), &size));
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(recording.Port(), 30));
+
+    Player again;
+    ASSERT_TRUE(Zelvo_OpenFile(again.Port(), (std::string(TEST_DATA_DIR "/player/") + name).c_str()));
+    ASSERT_TRUE(Zelvo_SetRefValue(again.Port(), index.data(), size));
+    ASSERT_TRUE(Zelvo_Play(again.Port(), nullptr));
+    // A transport stream tells by its second picture whether it counts them.
+    ASSERT_TRUE(WaitFor([&] { return Zelvo_GetPlayedTimeEx(again.Port()) > 0; }));
+    ASSERT_TRUE(Zelvo_Pause(again.Port(), 1));
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(again.Port(), 30));
+    EXPECT_EQ(again.Snapshot(), recording.GetPlayer().Snapshot());
+  }
+}
+
 TEST(Controls, StepsGoForwardAndBack) {
   for (const std::string& name : kSeekable) {
     SCOPED_TRACE(name);

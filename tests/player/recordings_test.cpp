@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <thread>
 
 #include "tests/player/Player.h"
 #include "tests/player/Recording.h"
@@ -82,6 +83,32 @@ TEST(Recordings, StreamsInPiecesGiveWhatWentIn) {
       ExpectSound(player, name);
       EXPECT_EQ(player.Ends(), 1);
     }
+  }
+}
+
+// A recording that is pushed keeps its clock, and what the player has no room for waits.
+TEST(Recordings, StreamsPlayLikeFiles) {
+  std::vector<std::unique_ptr<Case>> cases;
+  std::vector<std::thread> pushers;
+  for (const std::string name : kRecordings) {
+    if (name == "plain.avi") continue;
+    Player& player = cases.emplace_back(std::make_unique<Case>(name))->player;
+    const int port = player.Port();
+    const writers::ByteString header = HeaderFor(name);
+    Zelvo_SetStreamOpenMode(port, 1);
+    EXPECT_TRUE(Zelvo_OpenStream(port, header.data(), kMediaHeaderSize, 60000)) << name;
+    player.Collect(3);
+    EXPECT_TRUE(Zelvo_PlaySoundShare(port)) << name;
+    EXPECT_TRUE(Zelvo_Play(port, nullptr)) << name;
+    pushers.emplace_back([&player, name] { player.Push(ReadRecording(name), 1); });
+  }
+  for (std::thread& pusher : pushers) pusher.join();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c->name);
+    EXPECT_TRUE(c->player.WaitForEnd());
+    EXPECT_EQ(c->player.Checksums(), ExpectedPictures(VideoOf(c->name)));
+    ExpectSound(c->player, c->name);
+    EXPECT_EQ(c->player.Ends(), 1);
   }
 }
 

@@ -13,6 +13,9 @@
 #include <thread>
 
 #include "tests/support/VirtualScreen.h"
+#include "tests/writers/ElementaryStream.h"
+#include "tests/writers/MpegSystems.h"
+#include "tests/writers/TemporaryFile.h"
 
 namespace {
 
@@ -183,6 +186,50 @@ TEST_F(Window, TheFirstPicturesAreAllShown) {
     Zelvo_CloseFile(port_);
   }
   EXPECT_EQ(shown.second, 1);
+}
+
+// What a camera found in every picture: the targets are written as they come out of it, in 1/65535 of the picture.
+writers::ByteString RecordingWithATarget() {
+  constexpr uint64_t kStart = 90000, kFrame = 3600;
+  constexpr uint32_t kQuarter = 0x4000, kHalf = 0x8000;
+  writers::ByteString target;
+  target.Big(4, 2).Big(6, 2).Big(1, 2).Fill(0, 6);  // traffic analysis, its length, targets
+  target.Big(0, 1).Big(1, 1).Big(7, 4).Big(1, 1);   // one, with its number and type
+  target.Big(kQuarter, 2).Big(kQuarter, 2).Big(kHalf, 2).Big(kHalf, 2).Fill(0, 1);
+  writers::MakerInfo info;
+  info.width = kWidth;
+  info.height = kHeight;
+  const writers::ByteString map = writers::WriteProgramMap(
+      writers::DeviceDescriptors(info), {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}, {0xBD, 0xBD, 0, {}}});
+  writers::ByteString out;
+  uint32_t number = 0;
+  for (const auto& frame : writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264")) {
+    const uint64_t time = kStart + number * kFrame;
+    out.Add(writers::WritePack(time, number++));
+    if (frame.type == 'I') out.Add(map);
+    out.Add(writers::WritePes(0xE0, frame.data, {.pts = time, .frame_end = true}));
+    out.Add(writers::WritePes(0xBD, target, {.pts = time, .frame_end = true}));
+  }
+  return out;
+}
+
+TEST_F(Window, DrawsWhatTheCameraFound) {
+  const writers::TemporaryFile file(RecordingWithATarget());
+  ASSERT_TRUE(Zelvo_OpenFile(port_, file.Path()));
+  ASSERT_TRUE(Zelvo_Play(port_, window_));
+  const auto green = [&](int row) {
+    const auto shot = screen_.Look(window_);
+    int count = 0;
+    for (int x = kWidth / 4; x < kWidth * 3 / 4; ++x) count += shot.Rgb(x, row) == 0x00FF00;
+    return count;
+  };
+  int most = 0;
+  for (int i = 0; i < 20 && most < kWidth / 2 - 4; ++i) most = std::max(most, green(kHeight / 4));
+  EXPECT_GE(most, kWidth / 2 - 4);
+  EXPECT_LT(green(kHeight / 4 - 4), kWidth / 4);
+  ASSERT_TRUE(Zelvo_RenderPrivateData(port_, 1, 0));
+  for (int i = 0; i < 20 && most > kWidth / 4; ++i) most = green(kHeight / 4);
+  EXPECT_LE(most, kWidth / 4);
 }
 
 TEST(WindowByHandle, BrightnessChangesWhatIsSeen) {

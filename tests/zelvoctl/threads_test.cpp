@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <climits>
+#include <cstdlib>
 #include <fstream>
 #include <functional>
 #include <random>
@@ -69,6 +70,24 @@ TEST(Ports, FiveHundredAtOnce) {
   EXPECT_EQ(Status("Threads"), threads);
   // They took several hundred megabytes.
   EXPECT_LT(Status("VmRSS"), memory + (100 << 10));
+}
+
+// An application may end without a word to its players: they go on while the process is torn down.
+TEST(PortsDeathTest, PlayUntilTheProcessEnds) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto play_and_exit = [] {
+    // Runs behind all that the players have left to be done at the end.
+    std::atexit([] { std::this_thread::sleep_for(300ms); });
+    int port = -1;
+    for (int i = 0; i < 10 && Zelvo_GetPort(&port); ++i) {
+      Zelvo_OpenFile(port, kRecording);
+      Zelvo_PlaySoundShare(port);
+      Zelvo_Play(port, nullptr);
+    }
+    std::this_thread::sleep_for(100ms);
+    std::exit(0);
+  };
+  EXPECT_EXIT(play_and_exit(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Ports, ThoseThatDontExistAreRefused) {

@@ -140,7 +140,9 @@ uint32_t CZRVDecoder::SetDecodeWindow(void* window) {
 
 void CZRVDecoder::SetNeedIFrame(int need) {
   CMPLock codec(codec_mutex_);
-  if (hardware_decoder_) hardware_.HWD_Reset(hardware_decoder_);
-  OutputDataHardError();
+  if (hardware_decoder_) {
+    hardware_.HWD_Reset(hardware_decoder_);
+    OutputDataHardError();
+  }
   need_key_ = need != 0;
 }

@@ -238,7 +238,7 @@ class CVideoDisplay final : public IRenderer {
   CMPMutex render_mutex_;
   CMPMutex main_mutex_;
 
-  FisheyeViews fisheye_;  // its lock comes between the two
+  FisheyeViews fisheye_;  // with a lock of its own, a leaf
   ImageEnhancer enhancer_;
 
   // Under the render lock

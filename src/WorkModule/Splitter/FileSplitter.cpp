@@ -126,6 +126,11 @@ uint32_t CFileSplitter::InputDataToList() {
   return MP_OK;
 }
 
+uint32_t CFileSplitter::SetAimFrameTime(uint32_t kind, uint32_t start, uint32_t span) {
+  sound_time_ = kind == 2 ? std::max(start + span + audio_base_time_.value_or(0), 1u) : 0;
+  return MP_OK;
+}
+
 uint32_t CFileSplitter::ResetSplit() {
   DropFrame();
   key_seen_ = false;

@@ -19,6 +19,8 @@ class CFileSplitter : public CBaseSplitter {
   uint32_t OutputFrameData() override;
   uint32_t OutPutLastFrame() override;
   uint32_t InputDataToList() override;
+  // kind 2: the picture of that time is on screen when the push goes on, and its sound is still to come.
+  uint32_t SetAimFrameTime(uint32_t kind, uint32_t start, uint32_t span) override;
   uint32_t ResetSplit() override;
   uint32_t ResetBaseTimeNum() override;
   uint32_t ResetSPFirstIFrameNum() override { return MP_OK; }
@@ -53,6 +55,9 @@ class CFileSplitter : public CBaseSplitter {
   // Makes the frame ready to be pushed, or drops it.
   uint32_t ProcessPayload(Payload payload);
   void DropFrame() { ready_ = {}; }
+
+  // Where sound goes on after a video frame was asked for, ms; 0 beside that frame.
+  uint32_t sound_time_ = 0;
 
  private:
   uint32_t ProcessVideoFrame(Payload& payload);

@@ -1,6 +1,7 @@
 #include "src/WorkModule/Splitter/MPEG4Splitter.h"
 
 #include <new>
+#include <utility>
 
 uint32_t CMPEG4Splitter::SetStreamMode(int mode) {
   stream_mode_ = mode;
@@ -41,6 +42,7 @@ uint32_t CMPEG4Splitter::ReadFrame(std::optional<uint32_t> video_frame, Payload*
   call.length = buffer_size_;
   call.locate = video_frame ? kIsoByNumber : kIsoNextFrame;
   call.frame_number = video_frame.value_or(0);
+  if (video_frame) call.sound_time = std::exchange(sound_time_, 0);
   const uint32_t result = ISODemux_Process(&call, handle_);
   if (result == kIsoEndOfVideo) return MP_E_END_OF_DATA;
   if (result == kIsoOk) *payload = Describe(*call.output);
