@@ -336,6 +336,8 @@ int Set(void* handle, uint32_t port, Change change) {
 }  // namespace
 
 void* GR_CreateHandle() {
+  const DriverUse use;
+  if (!use) return nullptr;
   const Screen* const screen = Screen::Get();
   if (!screen) return nullptr;
   auto fisheye = std::make_unique<Fisheye>(*screen);
@@ -343,6 +345,8 @@ void* GR_CreateHandle() {
 }
 
 int GR_DestroyHandle(void* handle) {
+  const DriverUse use;
+  if (!use) return 0;
   delete static_cast<Fisheye*>(handle);
   return handle != nullptr;
 }
@@ -368,6 +372,8 @@ int GR_AddSubPortEx(void* handle, void*, uint32_t port, int effect) {
 }
 
 int GR_DelSubPort(void* handle, uint32_t port) {
+  const DriverUse use;
+  if (!use) return 0;
   Fisheye* const fisheye = At(handle, port);
   return fisheye && fisheye->Close(port);
 }
@@ -381,15 +387,21 @@ int GR_SetCallBack(void* handle, uint32_t port, int, GR_DrawCallback function, v
 }
 
 int GR_UpdateFrameData(void* handle, const uint8_t* picture, uint32_t width, uint32_t height) {
+  const DriverUse use;
+  if (!use) return 0;
   return handle && picture && width > 1 && height > 1 && static_cast<Fisheye*>(handle)->Take(picture, {width, height});
 }
 
 int GR_Display(void* handle, uint32_t port, void* window, int, int) {
+  const DriverUse use;
+  if (!use) return 0;
   Fisheye* const fisheye = At(handle, port);
   return fisheye && fisheye->Display(port, ToWindow(window));
 }
 
 int GR_SetDisplayRect(void* handle, uint32_t port, const uint32_t color[4], int) {
+  const DriverUse use;
+  if (!use) return 0;
   Fisheye* const fisheye = At(handle, port);
   if (fisheye && color) fisheye->Fill(port, {color[0], color[1], color[2], color[3]});
   return fisheye && color;

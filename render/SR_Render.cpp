@@ -211,6 +211,8 @@ Renderer* At(void* handle, uint32_t port = 0) {
 }  // namespace
 
 void* SR_CreateHandle() {
+  const DriverUse use;
+  if (!use) return nullptr;
   const Screen* screen = Screen::Get();
   if (!screen) return nullptr;
   auto renderer = std::make_unique<Renderer>(*screen);
@@ -218,6 +220,8 @@ void* SR_CreateHandle() {
 }
 
 int SR_DestroyHandle(void* handle) {
+  const DriverUse use;
+  if (!use) return 0;
   delete At(handle);
   return handle != nullptr;
 }
@@ -230,12 +234,16 @@ int SR_SetConfig(void* handle, int, void*) {
 }
 // SR_Display also takes another window.
 int SR_AddSubPort(void* handle, void* window, uint32_t port, int) {
+  const DriverUse use;
+  if (!use) return 0;
   Renderer* renderer = At(handle, port);
   if (renderer) renderer->OpenWindow(ToWindow(window));
   return renderer != nullptr;
 }
 
 int SR_DelSubPort(void* handle, uint32_t port) {
+  const DriverUse use;
+  if (!use) return 0;
   Renderer* renderer = At(handle, port);
   if (renderer) renderer->CloseWindow();
   return renderer != nullptr;
@@ -254,6 +262,8 @@ int SR_SetVerticalSyncPeriod(void* handle, uint32_t port, int period) {
 }
 
 int SR_UpdateFrameData(void* handle, const uint8_t* picture, uint32_t width, uint32_t height, void*) {
+  const DriverUse use;
+  if (!use) return 0;
   Renderer* renderer = At(handle);
   return renderer && picture && width > 1 && height > 1 && renderer->Take(picture, {width, height});
 }
@@ -266,6 +276,8 @@ int SR_SetDisplayRect(void* handle, uint32_t port, const tagSRRectF* part, void*
 }
 
 int SR_Display(void* handle, uint32_t port, void* window) {
+  const DriverUse use;
+  if (!use) return 0;
   Renderer* renderer = At(handle, port);
   return renderer && renderer->Display(ToWindow(window));
 }
@@ -286,6 +298,8 @@ int SR_GetWindowSize(void* window, uint32_t* width, uint32_t* height) {
 }
 
 int SR_ReadPixels(void* handle, uint8_t* pixels, uint32_t capacity, uint32_t* width, uint32_t* height) {
+  const DriverUse use;
+  if (!use) return 0;
   Renderer* renderer = At(handle);
   Size size;
   if (!renderer || !pixels || !width || !height || !renderer->ReadPixels(pixels, capacity, size)) return 0;

@@ -1,5 +1,6 @@
 #include "render/Screen.h"
 
+#include <chrono>
 #include <cstdlib>
 #include <memory>
 
@@ -19,13 +20,39 @@ EGLDisplay GetDisplay(EGLenum platform, void* native) {
   return display != EGL_NO_DISPLAY && eglInitialize(display, nullptr, nullptr) ? display : EGL_NO_DISPLAY;
 }
 
+struct Driver {
+  std::shared_timed_mutex use;
+  bool ended = false;
+};
+Driver& GetDriver() {
+  static Driver* const driver = new Driver;
+  return *driver;
+}
+
+void StopDrawing() {
+  // The application may end the process from inside a callback that draws.
+  constexpr std::chrono::seconds kPatience{2};
+  Driver& driver = GetDriver();
+  if (!driver.use.try_lock_for(kPatience)) return;
+  driver.ended = true;
+  driver.use.unlock();
+}
+
 }  // namespace
+
+DriverUse::DriverUse() : lock_(GetDriver().use), is_there_(!GetDriver().ended) {}
+
+void DriverUse::HasDrawn() {
+  [[maybe_unused]] static const int registered = std::atexit(StopDrawing);
+}
 
 Screen* Screen::Get() {
   // Never closed: players may draw until the process ends.
   static Screen* const screen = [] {
     auto opened = std::make_unique<Screen>();
-    return opened->Open() ? opened.release() : nullptr;
+    if (!opened->Open()) return static_cast<Screen*>(nullptr);
+    std::atexit(StopDrawing);
+    return opened.release();
   }();
   return screen;
 }

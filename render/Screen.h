@@ -5,6 +5,7 @@
 #include <xcb/xcb.h>
 
 #include <cstdint>
+#include <shared_mutex>
 
 struct Size {
   uint32_t width = 0;
@@ -16,6 +17,20 @@ struct Size {
 inline xcb_window_t ToWindow(void* window) {
   return static_cast<xcb_window_t>(reinterpret_cast<uintptr_t>(window));
 }
+
+// Held while the graphics driver is used. False once the process ends: players draw until the very last, but the driver
+// is torn down before.
+class DriverUse {
+ public:
+  DriverUse();
+  explicit operator bool() const { return is_there_; }
+  // Once something was drawn. What the driver made for that goes first when the process ends.
+  static void HasDrawn();
+
+ private:
+  std::shared_lock<std::shared_timed_mutex> lock_;
+  bool is_there_;
+};
 
 // The process's one connection to the X server and to the graphics driver; a connection for each player would run
 // out of X clients. XCB rather than Xlib, whose error handler ends the process when the application has destroyed a

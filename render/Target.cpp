@@ -51,6 +51,7 @@ bool Target::BeginPicture(EGLContext context, Size wanted) {
 }
 
 bool Target::Present(int sync_period) {
+  DriverUse::HasDrawn();
   if (!parent_) {
     glFinish();
     return true;

@@ -117,7 +117,8 @@ bool CMPManager::IsLastFrameOnScreen() {
 }
 
 // The pushes below take the locks of what they push through, and look again whether they still may: a seek
-// holds the locks while it works. Their result is settled under the locks, so that a seek can clear it.
+// holds the locks while it works. Their result is settled under the locks, so that a seek can clear it: what waited
+// before it is of the old place.
 
 uint32_t CMPManager::ReadAndPush() {
   CMPLock source(source_lock_);
@@ -149,7 +150,7 @@ uint32_t CMPManager::ReadAndPush() {
 
 uint32_t CMPManager::PushPictures() {
   CMPLock decode(decode_lock_);
-  if (!MayPush()) return MP_OK;
+  if (!MayPush() || state_.last_result != MP_E_VIDEO_PENDING) return MP_OK;
   const WorkMark mark(this, WorkMark::kPushing);
   const uint32_t video = decoder_->PushDecoder(kChannelVideo);
   CMPLock sub_decode(sub_decode_lock_);
@@ -165,7 +166,7 @@ uint32_t CMPManager::PushPictures() {
 
 uint32_t CMPManager::PushSound() {
   CMPLock decode(decode_lock_);
-  if (!MayPush()) return MP_OK;
+  if (!MayPush() || state_.last_result != MP_E_SOUND_PENDING) return MP_OK;
   const WorkMark mark(this, WorkMark::kPushing);
   const bool wanted = state_.speed == 1 && state_.status == MP_STATUS_PLAY;
   const uint32_t result = wanted ? decoder_->PushDecoder(kChannelAudio) : uint32_t{MP_OK};
@@ -176,7 +177,7 @@ uint32_t CMPManager::PushSound() {
 // The renderer had no room for analysis data. The next read finds the end of the data again.
 uint32_t CMPManager::PushPrivate() {
   CMPLock decode(decode_lock_);
-  if (!MayPush()) return MP_OK;
+  if (!MayPush() || state_.last_result != MP_E_PRIVATE_PENDING) return MP_OK;
   const WorkMark mark(this, WorkMark::kPushing);
   decoder_->SendOut(kChannelPrivate);
   state_.last_result = MP_OK;

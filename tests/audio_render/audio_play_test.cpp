@@ -84,10 +84,10 @@ TEST_F(AudioPlay, PlaysEveryFrameOnceAlsoWhenFeedingStopsForAWhile) {
     ASSERT_EQ(play_.GetNodeCount(&queued, &free), MP_OK);
     std::this_thread::sleep_for(milliseconds(5));
   }
-  std::this_thread::sleep_for(milliseconds(900));
-
   std::vector<std::pair<int, int>> expected;
   for (int level = 1; level <= kFrames; ++level) expected.emplace_back(level, kFrameSamples);
+  for (int i = 0; i < 600 && Heard() != expected; ++i) std::this_thread::sleep_for(milliseconds(100));
+  std::this_thread::sleep_for(milliseconds(200));  // nothing comes again
   EXPECT_EQ(Heard(), expected);
 }
 

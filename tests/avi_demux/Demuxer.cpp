@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cstring>
 
+#include "tests/support/KeptMemory.h"
+
 AviDemuxer::AviDemuxer(const char* path) {
   std::memcpy(param_.path, path, std::min(std::strlen(path) + 1, sizeof param_.path));
   result_ = AVIDEMUX_GetMemSize(&param_);
   if (result_ != kAviOk) return;
-  index_ = std::make_unique_for_overwrite<uint8_t[]>(param_.index_memory_size);
-  frame_ = std::make_unique_for_overwrite<uint8_t[]>(param_.frame_size);
+  index_ = KeptMemory(param_.index_memory_size);
+  frame_ = KeptMemory(param_.frame_size);
   param_.index_memory = index_.get();
   param_.frame_buffer = frame_.get();
   result_ = AVIDEMUX_Create(&param_, &handle_);

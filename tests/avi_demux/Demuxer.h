@@ -27,8 +27,8 @@ class AviDemuxer {
 
  private:
   _AVIDEMUX_PARAM_ param_ = {};
-  std::unique_ptr<uint8_t[]> index_;
-  std::unique_ptr<uint8_t[]> frame_;
+  std::shared_ptr<uint8_t[]> index_;
+  std::shared_ptr<uint8_t[]> frame_;
   void* handle_ = nullptr;
   uint32_t result_ = 0;
   std::vector<AviChunk> chunks_;

@@ -2,14 +2,15 @@
 
 #include <algorithm>
 
+#include "tests/support/KeptMemory.h"
+
 IsoDemuxer::IsoDemuxer(const char* path) {
   ISO_DEMUX_PARAM param{};
   param.mode = path ? kIsoFile : kIsoStream;
   param.path = path;
   result_ = ISODemux_GetMemSize(&param);
   if (result_ != kIsoOk) return;
-  // Without clearing it, which would cost more than all the rest.
-  memory_ = std::make_unique_for_overwrite<uint8_t[]>(param.memory_size);
+  memory_ = KeptMemory(param.memory_size);
   param.memory = memory_.get();
   result_ = ISODemux_Create(&param, &handle_);
 }

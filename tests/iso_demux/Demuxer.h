@@ -34,7 +34,7 @@ class IsoDemuxer {
  private:
   bool Process(ISO_DEMUX_PROCESS_PARAM* call);
 
-  std::unique_ptr<uint8_t[]> memory_;
+  std::shared_ptr<uint8_t[]> memory_;
   std::vector<uint8_t> buffer_;
   std::vector<uint8_t> left_;
   void* handle_ = nullptr;

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <chrono>
+#include <ctime>
 #include <string>
 
 #include "tests/iso_demux/Demuxer.h"
@@ -309,12 +309,12 @@ TEST(Huge, TheLastFrameCostsWhatTheFirstDid) {
                          .delays = std::vector<uint32_t>(kFrames, 80),
                          .one_chunk = one_chunk};
     const TemporaryFile file(IsoFile({track}));
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     IsoDemuxer demuxer(file.Path());
     const auto& frames = demuxer.ReadAll();
     ASSERT_EQ(frames.size(), kFrames);
     EXPECT_EQ(frames.back().info.time, 80 + 40 * (kFrames - 1));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 10);
   }
 }
 

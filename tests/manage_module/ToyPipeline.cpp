@@ -608,10 +608,6 @@ std::vector<uint32_t> Toy::TakeShownNumbers() {
   return numbers;
 }
 
-bool Toy::Measure(const std::function<bool()>& measurement) {
-  return measurement() || measurement() || measurement();
-}
-
 bool Toy::Until(const std::function<bool()>& condition, int ms) {
   for (const int64_t end = ZR_GetTickCount() + ms; ZR_GetTickCount() < end;) {
     if (condition()) return true;

@@ -54,10 +54,8 @@ class Toy {
   std::vector<Shown> TakeShown();
   size_t ShownCount();
   std::vector<uint32_t> TakeShownNumbers();
-  // Until the condition holds; false after some seconds.
-  static bool Until(const std::function<bool()>& condition, int ms = 5000);
-  // A busy machine spoils a measurement now and then, but not three in a row.
-  static bool Measure(const std::function<bool()>& measurement);
+  // Until the condition holds; false after a minute.
+  static bool Until(const std::function<bool()>& condition, int ms = 60000);
   // While a thread is named here, only its own pictures reach the screen.
   std::atomic<std::thread::id> only_from = std::thread::id();
 

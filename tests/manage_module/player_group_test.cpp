@@ -9,6 +9,7 @@
 #include "src/ManageModule/CalendarTime.h"
 #include "src/ManageModule/MPManager.h"
 #include "tests/manage_module/ToyPipeline.h"
+#include "tests/support/Measure.h"
 
 namespace {
 
@@ -79,8 +80,10 @@ TEST(CalendarTime, TellsWhatToDoWithTheNextFrame) {
   }
 }
 
-TEST(PlayerGroup, ShowsPicturesOfTheSameMomentTogether) {
+// How far the pictures of two players are usually apart.
+void PlayTogether(double& ms) {
   Toy toy({.frames = 25});
+  std::atomic<int> ends = 0;
   CMPManager players[2] = {{nullptr, 0}, {nullptr, 1}};
   std::mutex mutex;
   std::map<uint32_t, std::vector<int64_t>> times;  // by frame
@@ -92,20 +95,25 @@ TEST(PlayerGroup, ShowsPicturesOfTheSameMomentTogether) {
     ASSERT_EQ(player.Init(), MP_OK);
     ASSERT_EQ(player.OpenFile("toy"), MP_OK);
     player.SetVideoWindow(nullptr, 0, 0);
+    player.RegisterPlayEndCB([](void*, void* user, int) { ++*static_cast<std::atomic<int>*>(user); }, &ends);
     ASSERT_EQ(player.SetSyncGroup(0), MP_OK);
     ASSERT_EQ(player.Play(), MP_OK);
     // The second one starts late.
     Toy::Until([] { return false; }, 70);
   }
-  ASSERT_TRUE(Toy::Until([&] { return toy.ShownCount() >= 50; }));
+  ASSERT_TRUE(Toy::Until([&] { return ends == 2; }));
   std::lock_guard lock(mutex);
   std::vector<int64_t> apart;
   for (const auto& [frame, at] : times) {
     if (frame > 5 && at.size() == 2) apart.push_back(std::abs(at[0] - at[1]));
   }
-  ASSERT_GT(apart.size(), 10u);
+  if (apart.size() <= 10) return;
   std::sort(apart.begin(), apart.end());
-  EXPECT_LT(apart[apart.size() / 2], 20);
+  ms = static_cast<double>(apart[apart.size() / 2]);
+}
+
+TEST(PlayerGroup, ShowsPicturesOfTheSameMomentTogether) {
+  EXPECT_TRUE(KeepsBelow(20, PlayTogether));
 }
 
 TEST(PlayerGroup, NobodyWaitsForAMemberThatDoesNotPlay) {

@@ -7,6 +7,7 @@
 #include "common/MediaHeader.h"
 #include "src/ManageModule/MPManager.h"
 #include "tests/manage_module/ToyPipeline.h"
+#include "tests/support/Measure.h"
 
 namespace {
 
@@ -94,8 +95,8 @@ TEST(PlayerStream, ARecordingGoesOnAtItsPaceAfterItsDataStoppedComing) {
   EXPECT_GT(shown.back().at - shown.front().at, 200);
 }
 
-// How long the calls of a pause take, in ms.
-int64_t PushWhilePaused(bool waits_for_room) {
+// How long the calls of a pause take.
+void PushWhilePaused(bool waits_for_room, double& ms) {
   std::atomic<uint32_t> last = 0;
   Stream stream(0, {.waits_for_room = waits_for_room});
   stream.toy.on_display = [&](const Shown& shown) { last = shown.number; };
@@ -109,17 +110,16 @@ int64_t PushWhilePaused(bool waits_for_room) {
   EXPECT_EQ(stream.player.ResetBuffer(MP_BUFFER_SOURCE, 0), MP_OK);
   stream.toy.TakeShown();
   EXPECT_EQ(stream.player.Resume(), MP_OK);
-  const int64_t took = ZR_GetTickCount() - start;
+  ms = static_cast<double>(ZR_GetTickCount() - start);
   for (uint32_t i = 100; i < 105; ++i) EXPECT_EQ(stream.Push(i), MP_OK);
   // A live stream leaves out what is late, but not the last one.
   EXPECT_TRUE(Toy::Until([&] { return last == 104; }));
   EXPECT_GE(stream.toy.TakeShownNumbers().front(), 100u);
-  return took;
 }
 
 TEST(PlayerStream, PushingGoesOnWhileThePlayerIsPaused) {
   for (const bool waits : {false, true}) {
-    EXPECT_TRUE(Toy::Measure([=] { return PushWhilePaused(waits) < 200; })) << waits;
+    EXPECT_TRUE(KeepsBelow(200, [=](double& ms) { PushWhilePaused(waits, ms); })) << waits;
   }
 }
 

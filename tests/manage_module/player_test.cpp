@@ -11,6 +11,7 @@
 #include "common/CallbackMark.h"
 #include "src/ManageModule/MPManager.h"
 #include "tests/manage_module/ToyPipeline.h"
+#include "tests/support/Measure.h"
 
 namespace {
 
@@ -103,8 +104,8 @@ TEST(Player, EndsWhenTheLastPictureWasShown) {
 class FullQueue : public ::testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(Waits, FullQueue, ::testing::Bool());
 
-// The longest call, in ms.
-int64_t CallWhilePaused(bool waits_for_room) {
+// The longest call.
+void CallWhilePaused(bool waits_for_room, double& ms) {
   int64_t longest = 0;
   Player player({.frames = 100, .waits_for_room = waits_for_room});
   EXPECT_EQ(player.PlayFile(), MP_OK);
@@ -129,11 +130,11 @@ int64_t CallWhilePaused(bool waits_for_room) {
   at_once([&] { return player.is.ResetBuffer(MP_BUFFER_VIDEO, 0); });
   at_once([&] { return player.is.Stop(); });
   EXPECT_EQ(player.toy.broken_references, 0);
-  return longest;
+  ms = static_cast<double>(longest);
 }
 
 TEST_P(FullQueue, APausedPlayerAnswersEveryCallAtOnce) {
-  EXPECT_TRUE(Toy::Measure([] { return CallWhilePaused(GetParam()) < 200; }));
+  EXPECT_TRUE(KeepsBelow(200, [](double& ms) { CallWhilePaused(GetParam(), ms); }));
 }
 
 TEST(Player, FindsEveryFrameByNumberTimeAndRatio) {
@@ -286,12 +287,12 @@ TEST(Player, ShowsEachFrameAtItsTime) {
     uint32_t interval;
   };
   for (const Case& is : {Case{1, 1, 25}, Case{-4, 0.25, 10}, Case{4, 4, 80}}) {
-    const auto in_time = [&] {
+    const auto lateness = [&](double& ms) {
       Player player({.frames = 24, .interval = is.interval});
       EXPECT_EQ(player.PlayFile(is.speed), MP_OK);
       EXPECT_TRUE(player.Ends());
       std::vector<Shown> shown = player.toy.TakeShown();
-      if (shown.size() < 15) return false;
+      if (shown.size() < 15) return;
       // The first ones came at normal speed.
       shown.erase(shown.begin(), shown.begin() + 3);
       std::vector<double> late;
@@ -300,13 +301,14 @@ TEST(Player, ShowsEachFrameAtItsTime) {
         late.push_back(std::abs(static_cast<double>(frame.at - shown[0].at) - due));
       }
       std::sort(late.begin(), late.end());
-      return late[late.size() / 2] < 10;
+      ms = late[late.size() / 2];
     };
-    EXPECT_TRUE(Toy::Measure(in_time)) << is.speed;
+    EXPECT_TRUE(KeepsBelow(10, lateness)) << is.speed;
   }
 }
 
-TEST(Player, ShowsAFrameATickWhenItsTimesDoNotCount) {
+// How far the time from picture to picture usually is from the right one.
+void PlayByTicks(double& ms) {
   Player player({.frames = 40, .interval = 40});
   ASSERT_EQ(player.is.SetDisplayMode(0), MP_OK);
   ASSERT_EQ(player.is.OpenFile("toy"), MP_OK);
@@ -319,9 +321,13 @@ TEST(Player, ShowsAFrameATickWhenItsTimesDoNotCount) {
   const std::vector<Shown> shown = player.toy.TakeShown();
   std::vector<int64_t> apart;
   for (size_t i = 5; i < 35; ++i) apart.push_back(shown[i + 1].at - shown[i].at);
-  EXPECT_NEAR(static_cast<double>(Median(apart)), 20, 4);
+  ms = std::abs(static_cast<double>(Median(apart)) - 20);
   ASSERT_EQ(player.is.Pause(), MP_OK);
   EXPECT_TRUE(Toy::Until([&] { return player.toy.refreshes > 0; }));
+}
+
+TEST(Player, ShowsAFrameATickWhenItsTimesDoNotCount) {
+  EXPECT_TRUE(KeepsBelow(5, PlayByTicks));
 }
 
 TEST(Player, RefusesWhatItsStateDoesNotAllow) {
@@ -414,8 +420,8 @@ TEST(Player, TheEndCallbackMayStopOrStartAgain) {
   EXPECT_EQ(player.toy.ShownCount(), 30u);
 }
 
-// How far sound and pictures are usually apart, in ms.
-int64_t PlayWithSound() {
+// How far sound and pictures are usually apart.
+void PlayWithSound(double& ms) {
   Player player({.frames = 60, .interval = 25, .has_sound = true});
   EXPECT_EQ(player.is.OpenFile("toy"), MP_OK);
   EXPECT_EQ(player.is.SetSkipType(MP_SKIP_AUDIO, 0, 1), MP_OK);
@@ -431,12 +437,12 @@ int64_t PlayWithSound() {
     if (picture != shown.end()) apart.push_back(std::abs(sound.at - picture->second));
   }
   // What is late is left out.
-  return apart.size() < 10 ? INT64_MAX : Median(apart);
+  if (apart.size() >= 10) ms = static_cast<double>(Median(apart));
 }
 
 TEST(Player, SoundStaysWithThePictures) {
   // After a stall it may stay that far behind.
-  EXPECT_TRUE(Toy::Measure([] { return PlayWithSound() < 100; }));
+  EXPECT_TRUE(KeepsBelow(100, PlayWithSound));
 }
 
 }  // namespace

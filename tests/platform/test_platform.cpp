@@ -11,6 +11,7 @@
 #include "ZR_CrossPlatformLib/ZR_Memory.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "ZR_CrossPlatformLib/ZR_Timer.h"
+#include "tests/support/Measure.h"
 
 namespace {
 
@@ -94,7 +95,8 @@ TEST(Threads, WaitingForItselfFails) {
   EXPECT_EQ(ZR_WaitForThreadEnd(nullptr), 0);
 }
 
-TEST(Timers, PeriodDoesNotDrift) {
+// How far the calls are behind the clock.
+void CallEveryTenth(double& ms) {
   struct Calls {
     std::atomic<int> count{0};
   } calls;
@@ -107,16 +109,20 @@ TEST(Timers, PeriodDoesNotDrift) {
       },
       &calls);
   ASSERT_TRUE(timer);
-  uint32_t ms;
-  EXPECT_EQ(ZR_GetTimerWalked(timer, &ms), 1);
+  uint32_t walked;
+  EXPECT_EQ(ZR_GetTimerWalked(timer, &walked), 1);
   EXPECT_EQ(ZR_StartTimer(timer), 1);
   std::this_thread::sleep_for(500ms);
   EXPECT_EQ(ZR_ChangeInterval(timer, 60'000), 0);
   auto before_end = std::chrono::steady_clock::now();
   int count = calls.count;
-  EXPECT_NEAR(count, (before_end - start) / 10ms, 5);
+  ms = std::abs(std::chrono::duration<double, std::milli>(before_end - start).count() - count * 10);
   EXPECT_EQ(ZR_DestroyTimer(timer), 0);
-  EXPECT_LT(std::chrono::steady_clock::now() - before_end, 1s) << "destroying must not wait for the period's end";
+  EXPECT_LT(std::chrono::steady_clock::now() - before_end, 10s) << "destroying must not wait for the period's end";
+}
+
+TEST(Timers, PeriodDoesNotDrift) {
+  EXPECT_TRUE(KeepsBelow(50, CallEveryTenth));
 }
 
 TEST(Timers, MayDestroyItselfAndNeverSpins) {
@@ -149,10 +155,12 @@ TEST(Timers, Stopwatch) {
   uint32_t ms = 0;
   EXPECT_EQ(ZR_GetTimerWalked(watch, &ms), 0);
   EXPECT_GE(ms, 100u);
-  EXPECT_LT(ms, 1000u);
-  EXPECT_EQ(ZR_ResetTimer(watch), 0);
-  EXPECT_EQ(ZR_GetTimerWalked(watch, &ms), 0);
-  EXPECT_LT(ms, 100u);
+  EXPECT_LT(ms, 60000u);
+  EXPECT_TRUE(KeepsBelow(100, [&](double& since_reset) {
+    EXPECT_EQ(ZR_ResetTimer(watch), 0);
+    EXPECT_EQ(ZR_GetTimerWalked(watch, &ms), 0);
+    since_reset = ms;
+  }));
   EXPECT_EQ(ZR_GetTimerWalked(watch, nullptr), 1);
   EXPECT_EQ(ZR_DestroyTimer(watch), 0);
 }

@@ -27,7 +27,7 @@ struct Shown {
   std::chrono::steady_clock::time_point at;
 };
 
-bool WaitFor(const std::function<bool()>& condition, std::chrono::milliseconds most = std::chrono::seconds(10));
+bool WaitFor(const std::function<bool()>& condition, std::chrono::milliseconds most = std::chrono::seconds(60));
 
 // One port as an application uses it, and what its callbacks were given.
 class Player {

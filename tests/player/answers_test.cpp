@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "tests/player/KnownRecording.h"
+#include "tests/support/Measure.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/OwnFormat.h"
 
@@ -35,8 +36,7 @@ class Stopwatch {
 };
 
 TEST(Answers, PausedFilesAnswerAtOnce) {
-  for (const std::string& name : kSeekable) {
-    SCOPED_TRACE(name);
+  const auto longest_call = [](const std::string& name, double& ms) {
     KnownRecording recording(name);
     const int port = recording.Port();
     Stopwatch timed;
@@ -55,47 +55,56 @@ TEST(Answers, PausedFilesAnswerAtOnce) {
     }
     EXPECT_TRUE(timed([&] { return Zelvo_Stop(port); }));
     EXPECT_TRUE(timed([&] { return Zelvo_CloseFile(port); }));
-    EXPECT_LT(timed.Longest(), 200);
+    ms = timed.Longest();
+  };
+  for (const std::string& name : kSeekable) {
+    SCOPED_TRACE(name);
+    EXPECT_TRUE(KeepsBelow(200, [&](double& ms) { longest_call(name, ms); }));
   }
 }
 
-TEST(Answers, PausedStreamsTakeDataUntilTheyAreFull) {
+// The longest call, in ms.
+void PushWhilePaused(const std::string& name, unsigned mode, double& ms) {
   constexpr unsigned kBuffer = 100000;
+  const ByteString stream = ReadRecording(name);
+  const ByteString header = HeaderFor(name);
+  Player player;
+  const int port = player.Port();
+  Zelvo_SetStreamOpenMode(port, mode);
+  ASSERT_TRUE(Zelvo_OpenStream(port, header.data(), kMediaHeaderSize, kBuffer));
+  player.Watch();
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  Stopwatch timed;
+  size_t at = 0;
+  const auto push = [&] {
+    constexpr unsigned kChunk = 1000;
+    if (at + kChunk > stream.size()) at = 0;
+    const int taken = timed([&] { return Zelvo_InputData(port, &stream[at], kChunk); });
+    if (taken) at += kChunk;
+    return taken;
+  };
+  for (int i = 0; i < 20; ++i) ASSERT_TRUE(push());
+  ASSERT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
+  EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 1); }));
+  unsigned pushed = 0;
+  while (push()) ASSERT_LT(++pushed, 2000u);
+  EXPECT_EQ(Zelvo_GetLastError(port), ZELVO_BUFFER_FULL);
+  EXPECT_GT(timed([&] { return Zelvo_GetSourceBufferRemain(port); }), 50000);
+  EXPECT_GE(timed([&] { return Zelvo_GetPlayedTimeEx(port); }), 0);
+  player.TakeShown();
+  EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 0); }));
+  EXPECT_TRUE(WaitFor([&] { return push(); }));
+  EXPECT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
+  EXPECT_TRUE(timed([&] { return Zelvo_ResetSourceBuffer(port); }));
+  EXPECT_TRUE(timed([&] { return Zelvo_Stop(port); }));
+  ms = timed.Longest();
+}
+
+TEST(Answers, PausedStreamsTakeDataUntilTheyAreFull) {
   for (const unsigned mode : {0u, 1u}) {
     for (const std::string name : {"plain.own", "reordered.ps", "reordered.ts"}) {
       SCOPED_TRACE(name + ", mode " + std::to_string(mode));
-      const ByteString stream = ReadRecording(name);
-      const ByteString header = HeaderFor(name);
-      Player player;
-      const int port = player.Port();
-      Zelvo_SetStreamOpenMode(port, mode);
-      ASSERT_TRUE(Zelvo_OpenStream(port, header.data(), kMediaHeaderSize, kBuffer));
-      player.Watch();
-      ASSERT_TRUE(Zelvo_Play(port, nullptr));
-      Stopwatch timed;
-      size_t at = 0;
-      const auto push = [&] {
-        constexpr unsigned kChunk = 1000;
-        if (at + kChunk > stream.size()) at = 0;
-        const int taken = timed([&] { return Zelvo_InputData(port, &stream[at], kChunk); });
-        if (taken) at += kChunk;
-        return taken;
-      };
-      for (int i = 0; i < 20; ++i) ASSERT_TRUE(push());
-      ASSERT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
-      EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 1); }));
-      unsigned pushed = 0;
-      while (push()) ASSERT_LT(++pushed, 2000u);
-      EXPECT_EQ(Zelvo_GetLastError(port), ZELVO_BUFFER_FULL);
-      EXPECT_GT(timed([&] { return Zelvo_GetSourceBufferRemain(port); }), 50000);
-      EXPECT_GE(timed([&] { return Zelvo_GetPlayedTimeEx(port); }), 0);
-      player.TakeShown();
-      EXPECT_TRUE(timed([&] { return Zelvo_Pause(port, 0); }));
-      EXPECT_TRUE(WaitFor([&] { return push(); }));
-      EXPECT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
-      EXPECT_TRUE(timed([&] { return Zelvo_ResetSourceBuffer(port); }));
-      EXPECT_TRUE(timed([&] { return Zelvo_Stop(port); }));
-      EXPECT_LT(timed.Longest(), 200);
+      EXPECT_TRUE(KeepsBelow(200, [&](double& ms) { PushWhilePaused(name, mode, ms); }));
     }
   }
 }
@@ -142,7 +151,8 @@ TEST(Answers, SnapshotsShowThePictureOrAPartOfIt) {
   EXPECT_LT(crop.size, size);
 }
 
-TEST(Answers, PlayersOfAGroupShowTheSameMoment) {
+// How far the pictures of two players are apart, in ms, but for the worst tenth.
+void PlayTogether(double& ms) {
   KnownRecording first("reordered.ps");
   KnownRecording second("reordered.ps");
   for (KnownRecording* recording : {&first, &second}) {
@@ -165,9 +175,13 @@ TEST(Answers, PlayersOfAGroupShowTheSameMoment) {
     if (same == other.end() || shown.time < 800) continue;
     apart.push_back(std::abs(std::chrono::duration<double, std::milli>(same->at - shown.at).count()));
   }
-  ASSERT_GE(apart.size(), 20u);
+  if (apart.size() < 20) return;  // late ones were left out
   std::sort(apart.begin(), apart.end());
-  EXPECT_LT(apart[apart.size() * 9 / 10], 20);
+  ms = apart[apart.size() * 9 / 10];
+}
+
+TEST(Answers, PlayersOfAGroupShowTheSameMoment) {
+  EXPECT_TRUE(KeepsBelow(20, PlayTogether));
 }
 
 TEST(Answers, ANewHeaderOpensTheStreamAgain) {

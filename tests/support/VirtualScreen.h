@@ -12,6 +12,12 @@
 #include <string>
 #include <vector>
 
+// The driver loses the server's answer about a window that has gone. Its calls carry no names, so that only the library
+// that allocated the answer can be told to the leak checker.
+extern "C" [[gnu::used, gnu::visibility("default")]] inline const char* __lsan_default_suppressions() {
+  return "leak:libxcb.so";
+}
+
 // An X server of our own for as long as the object lives, and what an application and its user do there.
 class VirtualScreen {
  public:
@@ -84,7 +90,9 @@ class VirtualScreen {
     return shot;
   }
   Screenshot Look(int x, int y, int width, int height) {
-    usleep(50000);  // the server may still be busy with what others drew
+    // The server may still be busy with what others drew. It serves everyone in turn.
+    usleep(50000);
+    for (int turn = 0; turn < 10; ++turn) Sync();
     auto* image = xcb_get_image_reply(connection_,
                                       xcb_get_image(connection_, XCB_IMAGE_FORMAT_Z_PIXMAP, screen_->root, int16_t(x),
                                                     int16_t(y), uint16_t(width), uint16_t(height), ~0u),

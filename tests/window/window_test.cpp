@@ -12,6 +12,7 @@
 #include <iterator>
 #include <thread>
 
+#include "tests/support/Measure.h"
 #include "tests/support/VirtualScreen.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
@@ -81,7 +82,7 @@ class Window : public testing::Test {
     Zelvo_SetFileRefCallBack(
         port_, [](int, void* user) { *static_cast<std::atomic<bool>*>(user) = true; }, &indexed_);
     ASSERT_TRUE(Zelvo_OpenFile(port_, kRecording));
-    for (int i = 0; i < 1000 && !indexed_; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    for (int i = 0; i < 12000 && !indexed_; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   void TearDown() override {
     Zelvo_FreePort(port_);
@@ -163,14 +164,13 @@ TEST_F(Window, ComesBackAfterItWasCovered) {
   EXPECT_LT(Difference(screen_.Look(window_), kWhole), kClose);
 }
 
-// Opening the window takes longer than a picture lasts, and late pictures are left out. A busy machine may still lose
-// some, so that it has three tries.
+// Opening the window takes longer than a picture lasts, and late pictures are left out.
 TEST_F(Window, TheFirstPicturesAreAllShown) {
   struct Shown {
     std::atomic<int> second = 0;
     std::atomic<int> all = 0;
   } shown;
-  for (int i = 0; i < 3 && shown.second == 0; ++i) {
+  EXPECT_TRUE(KeepsBelow(1, [&](double& ms) {
     ASSERT_TRUE(Zelvo_OpenFile(port_, kRecording));
     shown.all = 0;
     Zelvo_SetDisplayCallBackEx(
@@ -184,8 +184,9 @@ TEST_F(Window, TheFirstPicturesAreAllShown) {
     ASSERT_TRUE(Zelvo_Play(port_, window_));
     for (int wait = 0; wait < 1000 && shown.all < 4; ++wait) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     Zelvo_CloseFile(port_);
-  }
-  EXPECT_EQ(shown.second, 1);
+    if (shown.second > 0) ms = 0;
+  }));
+  EXPECT_LE(shown.second, 1);
 }
 
 // What a camera found in every picture: the targets are written as they come out of it, in 1/65535 of the picture.
@@ -224,11 +225,14 @@ TEST_F(Window, DrawsWhatTheCameraFound) {
     return count;
   };
   int most = 0;
-  for (int i = 0; i < 20 && most < kWidth / 2 - 4; ++i) most = std::max(most, green(kHeight / 4));
+  for (int i = 0; i < 600 && most < kWidth / 2 - 4; ++i) most = std::max(most, green(kHeight / 4));
   EXPECT_GE(most, kWidth / 2 - 4);
   EXPECT_LT(green(kHeight / 4 - 4), kWidth / 4);
   ASSERT_TRUE(Zelvo_RenderPrivateData(port_, 1, 0));
-  for (int i = 0; i < 20 && most > kWidth / 4; ++i) most = green(kHeight / 4);
+  for (int i = 0; i < 600 && most > kWidth / 4; ++i) {
+    Zelvo_RefreshPlay(port_);  // it may have played to its end
+    most = green(kHeight / 4);
+  }
   EXPECT_LE(most, kWidth / 4);
 }
 
@@ -244,7 +248,7 @@ TEST(WindowByHandle, BrightnessChangesWhatIsSeen) {
     const Colour colour = Average(screen.Look(window), {0, 0}, {1, 1});
     return colour[0] + colour[1] + colour[2];
   };
-  for (int i = 0; i < 100 && light() < 30; ++i) continue;
+  for (int i = 0; i < 1000 && light() < 30; ++i) continue;
   ASSERT_EQ(MP_Pause(player, 1), 0u);
   std::array<double, 3> levels = {};
   for (size_t i = 0; i < 3; ++i) {

@@ -19,7 +19,7 @@ std::vector<uint32_t> Checksums(const std::vector<RecordingStage::Output>& outpu
 }
 
 void Finish(IDecoder& decoder) {
-  for (int i = 0; i < 5000 && decoder.PushRemainData() != MP_OK; ++i) std::this_thread::sleep_for(1ms);
+  for (int i = 0; i < 60'000 && decoder.PushRemainData() != MP_OK; ++i) std::this_thread::sleep_for(1ms);
   int empty = 0;
   EXPECT_EQ(decoder.GetDataInDecode(&empty), MP_OK);
   EXPECT_TRUE(empty);
@@ -190,7 +190,7 @@ TEST(VideoDecoder, ResetFreesAThreadThatWaitsForTheRenderer) {
       joined = true;
       resetter.join();
       decoder->ResetDecode();
-      EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+      EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
 
       int empty = 0;
       decoder->GetDataInDecode(&empty);

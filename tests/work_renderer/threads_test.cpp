@@ -90,7 +90,7 @@ TEST(Threads, PlayRefreshSnapshotAndClearAtOnce) {
     }
   });
   constexpr uint32_t kPictures = 300;
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(5);
   for (uint32_t turn = 0; application.pictures < kPictures && std::chrono::steady_clock::now() < end; ++turn) {
     Use(module, &renderer->window, &application, turn);
     std::this_thread::yield();

@@ -166,6 +166,27 @@ TEST_F(FileSource, ReadsOnWhereItWasSent) {
   EXPECT_EQ(source->SetPosition(3, Number(0)), MP_E_PARAMETER);
 }
 
+// The header never comes in the middle of the file's data.
+TEST_F(FileSource, ASearchBeforeTheFirstPushGetsTheHeader) {
+  WriteGroups({2, 2});
+  ASSERT_EQ(Open(), MP_OK);
+  ASSERT_EQ(source->SetPosition(MP_POS_FRAME, Number(2)), MP_OK);
+  uint32_t request[2] = {0, 0};
+  _MP_DATA_ data = {nullptr, 0, request};
+  ASSERT_EQ(source->ReadData(&data, 0), MP_OK);
+  const std::string read(reinterpret_cast<const char*>(data.data), data.length);
+  _VEK_MEDIAINFO_ header;
+  EXPECT_TRUE(ReadMediaHeader({data.data, 40}, &header));
+  EXPECT_EQ(read.substr(40), Name(1, 0) + Name(1, 1));
+
+  // The push goes on behind what the search has used.
+  uint32_t used[2] = {1, static_cast<uint32_t>(40 + Name(1, 0).size())};
+  data = {nullptr, 0, used};
+  ASSERT_EQ(source->ReadData(&data, 0), MP_OK);
+  source->OutputData(0);
+  EXPECT_EQ(stage.units, std::vector<std::string>{"1.1"});
+}
+
 TEST_F(FileSource, WithoutAnIndexOnlyRatiosAndTheStartAreFound) {
   WriteGroups({2, 2});
   ASSERT_EQ(Open(false), MP_OK);

@@ -326,6 +326,10 @@ uint32_t CFileSource::ReadData(_MP_DATA_* data, int channel) {
     data->length = static_cast<uint32_t>(reference_.size());
     return MP_OK;
   }
+  // It goes first, also when a search comes before the first push: behind file data it would lie in the middle of them.
+  if (buffer && !std::exchange(header_delivered_, true)) {
+    if (const uint32_t result = buffer->InputData(header_.data(), static_cast<uint32_t>(header_.size()))) return result;
+  }
   return PullData(buffer, data, channel, [&] {
     if (buffer->GetAvailableBufSize() == 0) MakeRoom(*buffer);
     return Fill(*buffer);

@@ -95,8 +95,10 @@ uint32_t CFileSplitter::ProcessVideoFrame(Payload& payload) {
 }
 
 uint32_t CFileSplitter::ProcessAudioFrame(const Payload& payload) {
+  // Sound may be switched on later. A frame from the midst of the file doesn't tell when its sound began.
+  constexpr uint32_t kLatestStart = 1000;
+  if (!audio_base_time_) audio_base_time_ = payload.time < kLatestStart ? payload.time : 0;
   if (!key_seen_ || Skips(MP_SKIP_AUDIO)) return MP_OK;
-  if (!audio_base_time_) audio_base_time_ = payload.time;
   audio_ = payload.audio;
   audio_.time_stamp = payload.time - *audio_base_time_;
   audio_.frame_interval = 40;
