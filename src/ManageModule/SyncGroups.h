@@ -22,7 +22,7 @@ class SyncGroups {
   void Leave(uint32_t group, const void* player);
   // The next frame of any member starts the clock again.
   void RequestRestart(uint32_t group);
-  // The member shows nothing for now: it was paused, or is at its end.
+  // The member shows nothing at present: it was paused, or is at its end.
   void SetIdle(uint32_t group, const void* player);
 
   // What the member does with its next frame. kNow also when the frame starts the clock again.
