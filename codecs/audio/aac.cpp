@@ -42,8 +42,13 @@ class Decoder {
     return DecodeBlock(in, frame);
   }
 
+  const AacFrameInfo& LastFrame() const { return last_frame_; }
+  // Takes note of a header that the caller reads himself.
+  uint32_t ParseHeader(zelvo::BitReader& in);
+  uint32_t SetRawBlocks(bool copy_last, uint32_t channels, uint32_t sample_rate, uint32_t profile);
+
  private:
-  enum Format { kUnknown, kAdts, kAdif };
+  enum Format { kUnknown, kAdts, kAdif, kRawBlocks };
 
   uint32_t FindHeader(std::span<const uint8_t> input, zelvo::BitReader& in);
   uint32_t raac_UnpackADTSHeader(zelvo::BitReader& in, bool& is_header);
@@ -58,6 +63,7 @@ class Decoder {
   uint32_t blocks_left_ = 0;
   bool has_checksums_ = false;  // behind every block
   uint32_t noise_state_ = 0;
+  AacFrameInfo last_frame_ = {};
   Element element_ = {};
   Overlap overlap_[kChannels] = {};
 };
@@ -79,28 +85,47 @@ uint32_t Decoder::FindHeader(std::span<const uint8_t> input, zelvo::BitReader& i
   return result;
 }
 
-uint32_t Decoder::raac_UnpackADTSHeader(zelvo::BitReader& in, bool& is_header) {
-  constexpr uint32_t kShortest = 7;
-  in.Skip(12 + 1);
-  const uint32_t layer = in.Read(2);
-  const bool has_checksum = !in.Flag();
-  const uint32_t profile = in.Read(2);
-  const uint32_t rate_index = in.Read(4);
+struct AdtsHeader {
+  uint32_t profile;
+  uint32_t rate_index;
+  uint32_t channels;  // 0: the header leaves it to the first block
+  uint32_t blocks;
+  bool has_checksum;
+  bool is_header = true;  // false: it only began like one
+};
+
+uint32_t ReadAdtsHeader(zelvo::BitReader& in, AdtsHeader& header) {
+  constexpr uint32_t kSync = 0xFFF, kShortest = 7;
+  const bool is_synced = in.Read(12) == kSync;
   in.Skip(1);
-  const uint32_t channels = in.Read(3);
+  const uint32_t layer = in.Read(2);
+  header.has_checksum = !in.Flag();
+  header.profile = in.Read(2);
+  header.rate_index = in.Read(4);
+  in.Skip(1);
+  header.channels = in.Read(3);
   in.Skip(4);
   const uint32_t length = in.Read(13);
   in.Skip(11);
-  const uint32_t blocks = in.Read(2) + 1;
+  header.blocks = in.Read(2) + 1;
   if (!in.Ok()) return kEnd;
-  is_header = layer == 0 && rate_index < kRates && length >= kShortest;
-  if (!is_header || profile != kLowComplexity) return kAdtsRefused;
+  header.is_header = is_synced && layer == 0 && header.rate_index < kRates && length >= kShortest;
+  if (!header.is_header || header.profile != kLowComplexity) return kAdtsRefused;
   // The places of the blocks, then the header's own checksum.
-  if (has_checksum) in.Skip(16 * uint64_t{blocks});
-  has_checksums_ = has_checksum && blocks > 1;
+  if (header.has_checksum) in.Skip(16 * uint64_t{header.blocks});
+  return kDone;
+}
 
-  rate_index_ = rate_index;
-  blocks_left_ = blocks;
+uint32_t Decoder::raac_UnpackADTSHeader(zelvo::BitReader& in, bool& is_header) {
+  AdtsHeader header;
+  const uint32_t read = ReadAdtsHeader(in, header);
+  is_header = header.is_header;
+  if (read != kDone) return read;
+  const uint32_t channels = header.channels;
+  has_checksums_ = header.has_checksum && header.blocks > 1;
+
+  rate_index_ = header.rate_index;
+  blocks_left_ = header.blocks;
   if (channels) channels_ = channels;
   if (channels_ == 0 || channels_ > kChannels) {
     if (channels) return kDone;  // refused with the block
@@ -112,6 +137,34 @@ uint32_t Decoder::raac_UnpackADTSHeader(zelvo::BitReader& in, bool& is_header) {
     channels_ = found;
   }
   return in.Ok() ? kDone : kEnd;
+}
+
+uint32_t Decoder::ParseHeader(zelvo::BitReader& in) {
+  constexpr uint32_t kUnknownCount = 0xFFFFFFFF;
+  constexpr uint32_t kCount[] = {kUnknownCount, 1, 2, 3, 4, 5, 6, 8};
+  AdtsHeader header;
+  if (const uint32_t result = ReadAdtsHeader(in, header); result != kDone) return result;
+  if (!in.Ok()) return kEnd;
+  last_frame_ = {kCount[header.channels], kSampleRates[header.rate_index], header.profile};
+  blocks_left_ = header.blocks;
+  return kDone;
+}
+
+uint32_t Decoder::SetRawBlocks(bool copy_last, uint32_t channels, uint32_t sample_rate, uint32_t profile) {
+  constexpr uint32_t kBadRate = 0x81000004, kBadParameters = 0x81000016;
+  if (copy_last) {
+    last_frame_.channels = channels_;
+    last_frame_.sample_rate = kSampleRates[rate_index_];
+  } else {
+    const auto rate = std::find(std::begin(kSampleRates), std::end(kSampleRates), sample_rate);
+    if (rate == std::end(kSampleRates)) return kBadRate;
+    rate_index_ = static_cast<uint32_t>(rate - kSampleRates);
+    channels_ = channels;
+    last_frame_ = {channels, sample_rate, profile};
+  }
+  if (last_frame_.profile != kLowComplexity) return kBadParameters;
+  format_ = kRawBlocks;
+  return kDone;
 }
 
 struct ProgramConfig {
@@ -236,6 +289,7 @@ uint32_t Decoder::ReadElements(zelvo::BitReader& in, uint8_t* out, uint32_t& cha
 
 uint32_t Decoder::DecodeBlock(zelvo::BitReader& in, _AUDIO_DECODER_PROCESS_PARAM_STRU& frame) {
   if (blocks_left_) --blocks_left_;
+  last_frame_ = {channels_, kSampleRates[rate_index_], kLowComplexity};
   if (channels_ == 0 || channels_ > kChannels) return kChannelCount;
   const uint32_t length = channels_ * kFrame * 2;
   std::fill_n(frame.output, length, uint8_t{0});  // for channels that the block doesn't have
@@ -275,4 +329,42 @@ uint32_t VEK_AACDEC_Decode(void* decoder, _AUDIO_DECODER_PROCESS_PARAM_STRU* fra
   frame->consumed = frame->output_length = 0;
   if (!frame->input || !frame->output) return aac::kEnd;
   return static_cast<aac::Decoder*>(decoder)->Decode({frame->input, frame->input_length}, *frame);
+}
+
+int32_t AACFindSyncWord(const uint8_t* data, int32_t length) {
+  if (!data) return static_cast<int32_t>(kAudioNull);
+  for (int32_t at = 0; at + 1 < length; ++at) {
+    if (data[at] == 0xFF && data[at + 1] >> 4 == 15) return at;
+  }
+  return -1;
+}
+
+void AACGetLastFrameInfo(const void* decoder, AacFrameInfo* info) {
+  *info = decoder ? static_cast<const aac::Decoder*>(decoder)->LastFrame() : AacFrameInfo{};
+}
+
+uint32_t ParseADTSHeader(void* decoder, const uint8_t** data, int32_t* bit_offset, int32_t* bits_available) {
+  if (!decoder) return aac::kNoHandle;
+  if (!data || !*data || !bit_offset || !bits_available || *bit_offset < 0 || *bit_offset > 7 || *bits_available < 0) {
+    return aac::kEnd;
+  }
+  const auto offset = static_cast<uint64_t>(*bit_offset);
+  const uint64_t end = offset + static_cast<uint64_t>(*bits_available);
+  zelvo::BitReader in(*data, (end + 7) / 8);
+  in.Skip(offset);
+  if (const uint32_t result = static_cast<aac::Decoder*>(decoder)->ParseHeader(in); result != aac::kDone) return result;
+  in.Align();
+  if (in.Position() > end) return aac::kEnd;
+  *data += in.Position() / 8;
+  *bit_offset = 0;
+  *bits_available = static_cast<int32_t>(end - in.Position());
+  return aac::kDone;
+}
+
+uint32_t raac_SetRawBlockParams(void* decoder, int32_t copy_last, int32_t channels, int32_t sample_rate,
+                                int32_t profile) {
+  if (!decoder) return aac::kNoHandle;
+  return static_cast<aac::Decoder*>(decoder)->SetRawBlocks(copy_last != 0, static_cast<uint32_t>(channels),
+                                                           static_cast<uint32_t>(sample_rate),
+                                                           static_cast<uint32_t>(profile));
 }

@@ -44,6 +44,19 @@ uint32_t VEK_AACDEC_GetMemSize(const _AUDIO_DECODER_CREATE_PARAM_STRU* create, _
 uint32_t VEK_AACDEC_Create(const _AUDIO_DECODER_CREATE_PARAM_STRU* create, const _AUDIO_DECODER_MEM_TAB_STRU* memory,
                            void** decoder);
 uint32_t VEK_AACDEC_Decode(void* decoder, _AUDIO_DECODER_PROCESS_PARAM_STRU* frame);
+struct AacFrameInfo {
+  uint32_t channels;  // 0xFFFFFFFF: the header leaves it to the sound
+  uint32_t sample_rate;
+  uint32_t profile;
+};
+void AACGetLastFrameInfo(const void* decoder, AacFrameInfo* info);
+// Where something begins like an ADTS header; -1: nowhere.
+int32_t AACFindSyncWord(const uint8_t* data, int32_t length);
+// For callers who take the headers off themselves. The position moves behind the header.
+uint32_t ParseADTSHeader(void* decoder, const uint8_t** data, int32_t* bit_offset, int32_t* bits_available);
+// From here on the input is blocks without headers, as MP4 has them. copy_last: of the kind decoded last.
+uint32_t raac_SetRawBlockParams(void* decoder, int32_t copy_last, int32_t channels, int32_t sample_rate,
+                                int32_t profile);
 
 // Encoders of the same libraries, for 16-bit samples at 8,000 Hz.
 struct _AUDIO_ENCODER_PROCESS_PARAM_STRU {

@@ -227,6 +227,44 @@ TEST(AudioCodecs, SurviveDamage) {
   }
 }
 
+TEST(Aac, DecodesBlocksWithoutTheirHeaders) {
+  const Bytes data = ReadData("stereo44.aac"), expected = Decode(0x2001, 0, data, data.size()).pcm;
+  const _AUDIO_DECODER_CREATE_PARAM_STRU create = {};
+  _AUDIO_DECODER_MEM_TAB_STRU table = {};
+  ASSERT_EQ(VEK_AACDEC_GetMemSize(&create, &table), 1u);
+  alignas(128) static uint8_t memory[32768];
+  ASSERT_LE(table.size, sizeof memory);
+  table.memory = memory;
+  void* decoder = nullptr;
+  ASSERT_EQ(VEK_AACDEC_Create(&create, &table, &decoder), 1u);
+  EXPECT_EQ(raac_SetRawBlockParams(decoder, 0, 2, 44000, 1), 0x81000004u);
+  EXPECT_EQ(raac_SetRawBlockParams(decoder, 0, 2, 44100, 2), 0x81000016u);
+  ASSERT_EQ(raac_SetRawBlockParams(decoder, 0, 2, 44100, 1), 1u);
+
+  Bytes pcm;
+  for (size_t at = 0; at < data.size();) {
+    ASSERT_EQ(AACFindSyncWord(&data[at], static_cast<int32_t>(data.size() - at)), 0);
+    const size_t length = size_t{data[at + 3] & 3u} << 11 | size_t{data[at + 4]} << 3 | data[at + 5] >> 5;
+    const uint8_t* block = &data[at];
+    int32_t offset = 0, bits = static_cast<int32_t>(length * 8);
+    ASSERT_EQ(ParseADTSHeader(decoder, &block, &offset, &bits), 1u);
+    ASSERT_EQ(block, &data[at + 7]);
+    Bytes sound(4096);
+    _AUDIO_DECODER_PROCESS_PARAM_STRU frame = {};
+    frame.input = block;
+    frame.input_length = static_cast<uint32_t>(bits / 8);
+    frame.output = sound.data();
+    ASSERT_EQ(VEK_AACDEC_Decode(decoder, &frame), 1u) << at;
+    pcm.insert(pcm.end(), sound.begin(), sound.end());
+    at += length;
+  }
+  EXPECT_EQ(pcm, expected);
+  AacFrameInfo info;
+  AACGetLastFrameInfo(decoder, &info);
+  EXPECT_EQ(info.channels, 2u);
+  EXPECT_EQ(info.sample_rate, 44100u);
+}
+
 TEST(MpegAudio, ReadsTheFirstHeader) {
   struct Case {
     Bytes data;
