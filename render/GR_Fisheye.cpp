@@ -124,13 +124,13 @@ class Fisheye {
   explicit Fisheye(const Screen& screen) : screen_(screen), context_(screen) {}
   ~Fisheye() {
     if (!Works()) return;
+    const Context::Work work(context_);
     if (context_.MakeCurrent()) {
       for (auto& target : targets_) target.reset();
       texture_.Release();
       glDeleteProgram(picture_program_);
       glDeleteProgram(outline_program_);
     }
-    context_.LetGo();
   }
   bool Works() const { return context_.Works(); }
 
@@ -188,15 +188,15 @@ class Fisheye {
 
  private:
   // Runs what needs the context, and then what others have posted meanwhile. False within a callback.
-  template <typename Work>
-  bool Draw(Work work) {
+  template <typename Drawing>
+  bool Draw(Drawing drawing) {
     bool done = false;
     {
       std::lock_guard lock(drawing_mutex_);
       if (drawing_) return false;
+      const Context::Work work(context_);
       DoPosted();
-      done = work();
-      context_.LetGo();
+      done = drawing();
     }
     DoPostedUnlessDrawing();
     return done;
@@ -214,8 +214,8 @@ class Fisheye {
     while (With([this](const Settings&) { return !posted_.empty(); })) {
       const std::unique_lock lock(drawing_mutex_, std::try_to_lock);
       if (!lock || drawing_) return;
+      const Context::Work work(context_);
       DoPosted();
-      context_.LetGo();
     }
   }
   void DoPosted() {
@@ -253,7 +253,7 @@ class Fisheye {
     drawing_ = true;
     DrawPicture(settings, port);
     if (!IsPtz(port.effect) && settings.show_mode != 0) DrawOutlines(settings, port);
-    if (port.callback) port.callback(port.user, number, 0, nullptr, size.width, size.height);
+    if (port.callback) context_.CallOut([&] { port.callback(port.user, number, 0, nullptr, size.width, size.height); });
     drawing_ = false;
     return target->Present(0);
   }

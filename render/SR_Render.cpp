@@ -46,12 +46,12 @@ class Renderer {
   ~Renderer() {
     if (!Works()) return;
     CloseWindow();
+    const Context::Work work(context_);
     if (context_.MakeCurrent()) {
       texture_.Release();
       glDeleteProgram(picture_program_);
       glDeleteProgram(line_program_);
     }
-    context_.LetGo();
   }
   bool Works() const { return context_.Works(); }
 
@@ -70,28 +70,27 @@ class Renderer {
   void OpenWindow(xcb_window_t window) {
     constexpr uint8_t kBlack[] = {16, 16, 16, 16, 128, 128};
     std::lock_guard lock(drawing_mutex_);
+    const Context::Work work(context_);
     if (Choose(window) && target_->Begin(context_.Get(), {2, 2})) {
       texture_.Upload(kBlack, {2, 2});
       DrawPicture();
       glFinish();
       texture_.Release();
     }
-    context_.LetGo();
   }
 
   void CloseWindow() {
     std::lock_guard lock(drawing_mutex_);
+    const Context::Work work(context_);
     if (target_ && context_.MakeCurrent()) target_.reset();
-    context_.LetGo();
   }
 
   bool Take(const uint8_t* picture, Size size) {
     std::lock_guard lock(drawing_mutex_);
+    const Context::Work work(context_);
     if (!context_.MakeCurrent()) return false;
     texture_.Upload(picture, size);
-    const bool taken = glGetError() == GL_NO_ERROR;
-    context_.LetGo();
-    return taken;
+    return glGetError() == GL_NO_ERROR;
   }
 
   void SetPart(const tagSRRectF& part) {
@@ -103,18 +102,18 @@ class Renderer {
     std::lock_guard lock(drawing_mutex_);
     const Size picture = texture_.GetSize();
     if (!picture.width) return false;
+    const Context::Work work(context_);
     if (!Choose(window)) return false;
     auto share = [](uint32_t side, float from, float to) {
       return std::max(static_cast<uint32_t>(static_cast<float>(side) * (to - from) + 0.5f), 1u);
     };
     const Size shown{share(picture.width, part_.left, part_.right), share(picture.height, part_.top, part_.bottom)};
-    const bool drawn = target_->Begin(context_.Get(), shown) && Show();
-    context_.LetGo();
-    return drawn;
+    return target_->Begin(context_.Get(), shown) && Show();
   }
 
   bool DrawLines(const tagSRPointF* const* points, int count, const tagSRColor& color, int width) {
     if (!drawing_) return false;
+    const auto turn = context_.TakeTurn();
     if (!line_program_) line_program_ = MakeProgram(kLineVertex, kLineFragment);
     const Size size = target_->GetSize();
     glUseProgram(line_program_);
@@ -136,10 +135,10 @@ class Renderer {
     if (!target_) return false;
     size = target_->GetSize();
     const size_t row = size_t{size.width} * 4;
+    const Context::Work work(context_);
     if (capacity < row * size.height || !target_->Begin(context_.Get(), size)) return false;
     glReadPixels(0, 0, static_cast<GLsizei>(size.width), static_cast<GLsizei>(size.height), GL_RGBA, GL_UNSIGNED_BYTE,
                  pixels);
-    context_.LetGo();
     for (uint32_t top = 0, bottom = size.height; top + 1 < bottom; ++top) {
       --bottom;
       std::swap_ranges(pixels + top * row, pixels + (top + 1) * row, pixels + bottom * row);
@@ -182,7 +181,7 @@ class Renderer {
       sync_period = sync_period_;
     }
     drawing_ = true;
-    if (callback) callback(user, 0, 0, nullptr, 0, 0);
+    if (callback) context_.CallOut([&] { callback(user, 0, 0, nullptr, 0, 0); });
     drawing_ = false;
     return target_->Present(sync_period);
   }

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -171,6 +172,33 @@ TEST_F(RenderTest, SurvivesWindowsThatGoWhileItDraws) {
   run = false;
   for (std::thread& player : players) player.join();
   EXPECT_GT(drawn, 0);
+}
+
+// The software renderer stumbles over what a new context has not yet filled in, unless that happens to be zeros.
+TEST_F(RenderTest, PlayersStartWhileOthersTakePictures) {
+  mallopt(M_PERTURB, 0xAA);
+  std::atomic<int> started = 0;
+  constexpr int kStarts = 60;
+  std::vector<std::thread> players;
+  for (int i = 0; i < 4; ++i) {
+    players.emplace_back([&] {
+      void* const renderer = SR_CreateHandle();
+      while (started < kStarts) EXPECT_TRUE(SR_UpdateFrameData(renderer, picture_.data(), 16, 16, nullptr));
+      SR_DestroyHandle(renderer);
+    });
+    players.emplace_back([&] {
+      while (started++ < kStarts) {
+        void* const renderer = SR_CreateHandle();
+        for (int picture = 0; picture < 3; ++picture) {
+          EXPECT_TRUE(SR_UpdateFrameData(renderer, picture_.data(), 16, 16, nullptr));
+          EXPECT_TRUE(SR_Display(renderer, 0, nullptr));
+        }
+        SR_DestroyHandle(renderer);
+      }
+    });
+  }
+  for (std::thread& player : players) player.join();
+  mallopt(M_PERTURB, 0);
 }
 
 // Draws the lower row of fields off screen.
