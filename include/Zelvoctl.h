@@ -197,9 +197,10 @@ ZELVO_API int Zelvo_OpenStream(int port, const unsigned char* header, unsigned i
 ZELVO_API int Zelvo_OpenStreamAdvanced(int port, int protocol, _ZELVO_SESSION_INFO_* session, unsigned int buffer_size);
 /* Pushes data of the stream in pieces of any size, RTP packets one by one. It takes all of it or, when the buffer
  * has no room, nothing: ZELVO_BUFFER_FULL, push it again later (more than the whole buffer holds never fits). Never
- * waits for the screen. A null buffer of length 0xFFFFFFFF ends the stream. A media header of 40 bytes, pushed by
- * itself, that tells of another coding opens the stream again with the same window, draw function of region 0, key,
- * open mode, speed and sound; other callbacks are forgotten. */
+ * waits for the screen. A null buffer of length 0xFFFFFFFF ends the stream, until more is pushed. A media header of 40
+ * bytes, pushed by itself, that tells of another coding opens the stream again and plays it with the same window, draw
+ * function of region 0, key, open mode, speed and sound; other callbacks are forgotten, and so are the number of
+ * display buffers and the data that still waited. */
 ZELVO_API int Zelvo_InputData(int port, const unsigned char* buffer, unsigned int length);
 ZELVO_API int Zelvo_CloseStream(int port);
 /* Before each opening: 0 (as after closing) a live stream, played as soon as it arrives; 1 a stream that is played

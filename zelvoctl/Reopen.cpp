@@ -86,8 +86,13 @@ int ReopenStream(PortCall& call, const uint8_t* header) {
   if ((display_type & kDisplayFilter) && MP_SetDisplayType(call.Player(), display_type) == MP_OK) {
     record.display_type = display_type;
   }
-  if (!Zelvo_Play(port, window)) return 0;
-  if (g_bPlaySound[static_cast<size_t>(port)]) Zelvo_PlaySound(port);
+  // Zelvo_Play would answer for the sound too, which the new stream need not have. The wish for it stays.
+  std::atomic<bool>& sound = g_bPlaySound[static_cast<size_t>(port)];
+  const bool sound_on = sound.exchange(false);
+  const int plays = Zelvo_Play(port, window);
+  sound = sound_on;
+  if (!plays) return 0;
+  if (sound_on) Zelvo_PlaySound(port);
   RestoreSpeed(port, speed);
   return 1;
 }

@@ -124,7 +124,9 @@ uint32_t CIDMXParser::FrameInterval(float rate) {
 }
 
 uint32_t CIDMXParser::Since(const std::optional<int64_t>& first, int64_t now) {
-  return static_cast<uint32_t>(std::max<int64_t>(now - first.value_or(now), 0));
+  constexpr int64_t kReordered = 2000;
+  const int64_t since = now - first.value_or(now);
+  return since < 0 && since >= -kReordered ? 0 : static_cast<uint32_t>(since);
 }
 
 uint32_t CIDMXParser::ReadCodecInfo(uint32_t codec, std::span<const uint8_t> frame, VIDEO_CODEC_INFO* info) {

@@ -33,7 +33,8 @@ class CIDMXParser : public IDMXBaseInterface {
   // Streams that name no rate, or one that none has, play at the usual one.
   static float UsableRate(float rate);
   static uint32_t FrameInterval(float rate);
-  // ms behind the first frame's time; pictures that are shown before it count as the first.
+  // ms behind the first frame's time; pictures that are shown before it count as the first. A clock that was set
+  // further back wraps, so that the frames keep their distances.
   static uint32_t Since(const std::optional<int64_t>& first, int64_t now);
   // Reads the frame's headers; a frame type that can't be told is kIdmxUnreadable.
   static uint32_t ReadCodecInfo(uint32_t codec, std::span<const uint8_t> frame, VIDEO_CODEC_INFO* info);

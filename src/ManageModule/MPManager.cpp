@@ -64,7 +64,7 @@ CHandleMutex* CMPManager::GetMutex() const {
 // What is open is closed first. A stopped player opens again on the modules that it has.
 void CMPManager::CloseForOpening() {
   FinishStop();
-  const bool is_closed = state_.status == MP_STATUS_CLOSED && !IsDetecting();
+  const bool is_closed = state_.status == MP_STATUS_CLOSED && state_.is_file;  // else a stream without a format
   if (is_closed || state_.status == MP_STATUS_STOP) return;
   const _MP_STREAM_PARA_ para = state_.stream_para;
   DoClose();
@@ -91,6 +91,12 @@ uint32_t CMPManager::TryOpenStream(const _MP_STREAM_DATA_* header) {
   splitter_->SetStreamMode(mode);
   int channels = 0;
   if (const uint32_t result = source_->OpenStream(header, &channels)) return result;
+  if (state_.status == MP_STATUS_STOP) {
+    // The splitter would read the new stream by the tables and the header of the old one.
+    splitter_->ResetModule(kChannelVideo);
+    if (key_.key) splitter_->SetDecryptKey(key_, kChannelVideo);
+    state_.pacing = {};
+  }
   state_.channel_count = channels;
   state_.is_file = false;
   state_.stream_mode = mode;
@@ -99,6 +105,14 @@ uint32_t CMPManager::TryOpenStream(const _MP_STREAM_DATA_* header) {
   state_.session_pending = true;
   SetDecodeType(9, kChannelVideo);
   return MP_OK;
+}
+
+uint32_t CMPManager::TryOpenStream(const _VEK_MEDIAINFO_& header) {
+  std::array<uint8_t, _VEK_MEDIAINFO_::kSize> bytes;
+  WriteMediaHeader(header, bytes);
+  const _MP_STREAM_DATA_ record = {0, _VEK_MEDIAINFO_::kSize, bytes.data()};
+  state_.media_header = header;
+  return TryOpenStream(&record);
 }
 
 uint32_t CMPManager::OpenStream(const _MP_STREAM_DATA_* header) {
@@ -133,11 +147,9 @@ uint32_t CMPManager::OpenStreamAdvanced(int mode, const _ZELVO_SESSION_INFO_* se
   if (!ParseSessionText(session->sdp, session->length, streams.get())) return MP_E_PARAMETER;
   if (state_.status == MP_STATUS_STOP && state_.is_file) return MP_E_NOT_SUPPORTED;
 
-  SessionInfoConvert(*streams, &state_.media_header);
-  std::array<uint8_t, _VEK_MEDIAINFO_::kSize> bytes;
-  WriteMediaHeader(state_.media_header, bytes);
-  const _MP_STREAM_DATA_ header = {0, _VEK_MEDIAINFO_::kSize, bytes.data()};
-  const uint32_t result = TryOpenStream(&header);
+  _VEK_MEDIAINFO_ header;
+  SessionInfoConvert(*streams, &header);
+  const uint32_t result = TryOpenStream(header);
   splitter_->SetRTPSessionInfo(streams.get(), 1, &state_.media_header);
   return result;
 }

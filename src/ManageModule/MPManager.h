@@ -185,6 +185,7 @@ class CMPManager {
   void Release();
   void CloseForOpening();
   uint32_t TryOpenStream(const _MP_STREAM_DATA_* header);
+  uint32_t TryOpenStream(const _VEK_MEDIAINFO_& header);
   void DoClose();
   void ClearBuffer();
 
@@ -250,11 +251,11 @@ class CMPManager {
 
   // Stream input
   bool IsDetecting() const;
-  uint32_t DetectFormat(const _MP_STREAM_DATA_* data, bool* used);
+  uint32_t DetectFormat(const _MP_STREAM_DATA_& data);
   uint32_t InputBeginning(const _MP_STREAM_DATA_& gathered, const _MP_STREAM_DATA_& rest);
   uint32_t InputSession(const _MP_STREAM_DATA_& data);
   void PaceLiveStream(const uint8_t* data, uint32_t length);
-  void SourceDataInterval(uint32_t stream_time);
+  void SourceDataInterval(int64_t stamp, int stamps_per_ms);
 
   // Position
   bool MayMove() const;
@@ -334,11 +335,10 @@ class CMPManager {
 
     // How far a live stream runs ahead of real time.
     struct Pacing {
-      int64_t first_time = -1;
-      int64_t last_time = -1;
-      int64_t last_clock = -1;
+      Shared<int> stamps_per_ms = 0;  // 0: no time stamp was seen
+      Shared<uint32_t> arrived = 0;   // the latest one, as the container counts
+      int64_t last_clock = 0;
       Shared<int> lag = 0;
-      Shared<uint32_t> elapsed = 0;
       Shared<bool> steady = false;
       Shared<uint32_t> shown = 0;
     } pacing;

@@ -311,14 +311,16 @@ void CMPManager::SteerLatency(const _MP_FRAME_INFO_& frame) {
     }
   }
   if (shown % 10 != 0) return;
-  const uint32_t arrived = state_.pacing.elapsed;
-  if (frame.time_stamp >= arrived) return;
-  const uint32_t behind = arrived - frame.time_stamp;
+  // By the container's clock: the frames' own times count from the first key frame, wherever the data began.
+  const int stamps_per_ms = state_.pacing.stamps_per_ms;
+  if (stamps_per_ms == 0) return;
+  const int behind = static_cast<int32_t>(state_.pacing.arrived - frame.container_time_stamp) / stamps_per_ms;
+  if (behind <= 0) return;
   if (behind > 6000) {
     if (waiting + spare > 0 && spare * 5 <= (waiting + spare) * 2) state_.play_speed = 1.1f;
     return;
   }
-  const int drift = static_cast<int>(behind) - state_.latency;
+  const int drift = behind - state_.latency;
   if (std::abs(drift) < 150) return;
   state_.clock_offset = state_.clock_offset + (drift < 1 ? -5 : 5);
 }

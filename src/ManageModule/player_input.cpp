@@ -17,6 +17,13 @@ namespace {
 constexpr uint32_t kSessionPrefix = 12;  // in front of a pushed session text
 constexpr int kOwnFormatLatency = 300;
 constexpr uint8_t kVideoStream = 0xE0;
+// Time stamps as the frames of these containers carry them.
+constexpr int kMpegStampsPerMs = 45;
+constexpr int kRtpStampsPerMs = 90;
+
+bool IsEndMark(const _MP_STREAM_DATA_& data) {
+  return !data.data && data.length == UINT32_MAX;
+}
 
 // False when nothing that can be pushed was recognised.
 bool CheckHeadFromBuf(const uint8_t* data, uint32_t length, _VEK_MEDIAINFO_* header) {
@@ -36,22 +43,21 @@ std::span<const uint8_t> SearchPtsInPes(std::span<const uint8_t> data) {
   return {};
 }
 
-// The time stamp of a video packet in ms, -1 when it has none that holds.
+// The upper 32 bits of a video packet's time stamp, -1 when it has none that holds.
 int64_t PtsOfPes(std::span<const uint8_t> pes) {
   if (pes.size() < 14 || (pes[6] & 0xC0) != 0x80 || (pes[9] & 0xF1) != 0x21 || !(pes[11] & 1) || !(pes[13] & 1)) {
     return -1;
   }
   const int64_t pts = int64_t{pes[9] & 0x0E} << 29 | int64_t{pes[10]} << 22 | int64_t{pes[11] & 0xFE} << 14 |
                       int64_t{pes[12]} << 7 | pes[13] >> 1;
-  return pts / 90;
+  return pts >> 1;
 }
 
-// The time stamp in ms of an RTP packet that ends a picture, -1 for any other. Its length may stand in front.
+// The time stamp of an RTP packet that ends a picture, -1 for any other.
 int64_t TimeOfRtp(std::span<const uint8_t> packet) {
-  if (packet.size() > 4 && zelvo::ByteReader(packet).U32Le() == packet.size() - 4) packet = packet.subspan(4);
   if (packet.size() < 13) return -1;
   if (packet[1] != 0x9A && packet[1] != 0xA0 && packet[1] != 0xE0) return -1;
-  return zelvo::ByteReader(packet.subspan(4, 4)).U32Be() / 90;
+  return zelvo::ByteReader(packet.subspan(4, 4)).U32Be();
 }
 
 }  // namespace
@@ -62,9 +68,8 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   FinishStop();
   if (!state_.header_known) {
     if (state_.is_file) return MP_E_ORDER;
-    bool used = false;
-    const uint32_t result = DetectFormat(data, &used);
-    if (result != MP_OK || used) return result;
+    const uint32_t result = DetectFormat(*data);
+    if (result != MP_OK || !state_.header_known || !IsEndMark(*data)) return result;
   }
   const uint32_t to = static_cast<uint32_t>(channel);
   if (!data->data || data->length == 0) {
@@ -99,44 +104,39 @@ bool CMPManager::IsDetecting() const {
   return !state_.is_file && !state_.header_known && sniffed_;
 }
 
-// Gathers the data of a stream without a usable header until its format shows. *used: nothing of the chunk is
-// left to push.
-uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_* data, bool* used) {
+// Gathers the data of a stream without a usable header until its format shows, and then plays it.
+uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_& data) {
   if (!sniffed_) return MP_E_NOT_READY;
-  const bool is_end = !data->data && data->length == UINT32_MAX;
-  if (!is_end && (!data->data || data->length == 0)) return MP_E_PARAMETER;
-  *used = true;
-  const uint32_t taken = is_end ? 0 : std::min(data->length, kSniffedSize - sniffed_length_);
-  if (taken > 0) std::memcpy(&sniffed_[sniffed_length_], data->data, taken);
-  sniffed_length_ += taken;
-  const bool full = sniffed_length_ == kSniffedSize;
-  // Tiny chunks must not have everything gathered inspected again and again.
-  if (!full && !is_end && sniffed_length_ - inspected_length_ < inspected_length_ / 32) return MP_OK;
-  inspected_length_ = sniffed_length_;
+  const bool is_end = IsEndMark(data);
+  if (!is_end && (!data.data || data.length == 0)) return MP_E_PARAMETER;
+  _MP_STREAM_DATA_ rest = {1, is_end ? 0 : data.length, data.data};
+  // A chunk may fill the buffer more than once.
+  do {
+    const uint32_t taken = std::min(rest.length, kSniffedSize - sniffed_length_);
+    std::copy_n(rest.data, taken, sniffed_.get() + sniffed_length_);
+    sniffed_length_ += taken;
+    rest = {1, rest.length - taken, rest.data + taken};
+    const bool is_last_look = is_end || sniffed_length_ == kSniffedSize;
+    // Tiny chunks must not have everything gathered inspected again and again.
+    if (!is_last_look && sniffed_length_ - inspected_length_ < inspected_length_ / 32) break;
+    inspected_length_ = sniffed_length_;
 
-  _VEK_MEDIAINFO_ header;
-  const bool found = CheckHeadFromBuf(sniffed_.get(), sniffed_length_, &header);
-  if (found && header.system_format == kFormatAvi) {
-    sniffed_.reset();
-    return MP_E_NOT_SUPPORTED;
-  }
-  uint8_t bytes[_VEK_MEDIAINFO_::kSize];
-  if (found) WriteMediaHeader(header, bytes);
-  const _MP_STREAM_DATA_ record = {0, _VEK_MEDIAINFO_::kSize, bytes};
-  if (!found || TryOpenStream(&record) != MP_OK) {
-    if (full || is_end) sniffed_length_ = inspected_length_ = 0;
-    if (is_end) JudgePlayEnd(MP_E_DATA_USED_UP, end_left_);  // nothing will ever play
-    return MP_OK;
-  }
-  state_.media_header = header;
-  const std::unique_ptr<uint8_t[]> gathered = std::move(sniffed_);
-  const uint32_t played = Play();
-  // Packets are pushed one by one, and nothing tells any more where those gathered began.
-  *used = !is_end && header.system_format != kFormatRtp;
-  if (header.system_format == kFormatRtp) return played;
-  const _MP_STREAM_DATA_ beginning = {1, sniffed_length_, gathered.get()};
-  const _MP_STREAM_DATA_ rest = {1, is_end ? 0 : data->length - taken, data->data + taken};
-  return InputBeginning(beginning, rest);
+    _VEK_MEDIAINFO_ header;
+    if (CheckHeadFromBuf(sniffed_.get(), sniffed_length_, &header)) {
+      if (header.system_format == kFormatAvi) {
+        sniffed_.reset();
+        return MP_E_NOT_SUPPORTED;
+      }
+      if (TryOpenStream(header) == MP_OK) {
+        const std::unique_ptr<uint8_t[]> gathered = std::move(sniffed_);
+        Play();
+        return InputBeginning({1, sniffed_length_, gathered.get()}, rest);
+      }
+    }
+    if (is_last_look) sniffed_length_ = inspected_length_ = 0;
+  } while (rest.length > 0);
+  if (is_end) JudgePlayEnd(MP_E_DATA_USED_UP, end_left_);  // nothing will ever play
+  return MP_OK;
 }
 
 // What told the format is the start of the stream: the first key frame, or the index of an MP4 stream. It has to
@@ -157,15 +157,12 @@ uint32_t CMPManager::InputBeginning(const _MP_STREAM_DATA_& gathered, const _MP_
 
 // Measures how evenly the time stamps of a live stream arrive.
 void CMPManager::PaceLiveStream(const uint8_t* data, uint32_t length) {
-  int64_t time = -1;
   switch (SystemFormat()) {
     case kFormatProgramStream:
     case kFormatTransportStream:
-      time = PtsOfPes(SearchPtsInPes({data, length}));
-      break;
+      return SourceDataInterval(PtsOfPes(SearchPtsInPes({data, length})), kMpegStampsPerMs);
     case kFormatRtp:
-      time = TimeOfRtp({data, length});
-      break;
+      return SourceDataInterval(TimeOfRtp({data, length}), kRtpStampsPerMs);
     case kFormatOwn:
       if (state_.latency != -1) {
         state_.pacing.steady = false;
@@ -173,23 +170,22 @@ void CMPManager::PaceLiveStream(const uint8_t* data, uint32_t length) {
       }
       break;
   }
-  if (time >= 0) SourceDataInterval(static_cast<uint32_t>(time));
 }
 
-void CMPManager::SourceDataInterval(uint32_t stream_time) {
-  if (state_.latency < 50) return;
+// In the container's own 32 bits, whose wrap is no jump.
+void CMPManager::SourceDataInterval(int64_t stamp, int stamps_per_ms) {
+  if (stamp < 0 || state_.latency < 50) return;
   State::Pacing& pacing = state_.pacing;
   const int64_t now = ZR_GetTickCount();
-  if (pacing.last_clock < 0) {
-    pacing.first_time = pacing.last_time = stream_time;
+  const uint32_t step = (static_cast<uint32_t>(stamp) - pacing.arrived) / static_cast<uint32_t>(stamps_per_ms);
+  pacing.arrived = static_cast<uint32_t>(stamp);
+  if (pacing.stamps_per_ms == 0) {
+    pacing.stamps_per_ms = stamps_per_ms;
     pacing.last_clock = now;
     return;
   }
-  const uint32_t step = stream_time - pacing.last_time;
   if (step != 0) {
-    pacing.elapsed = stream_time - pacing.first_time;
     const int64_t passed = now - pacing.last_clock;
-    pacing.last_time = stream_time;
     pacing.last_clock = now;
     if (step >= 500) {
       pacing.steady = false;
@@ -208,7 +204,8 @@ uint32_t CMPManager::CompareMediaHeader(const uint8_t* header, uint32_t length, 
   StreamHeader other;
   ReadStreamHeader({header, length}, &other);
   const _MP_AUDIO_DESC_* const audio = info.audio[0];
-  *same = other.system_format == info.system_format && (!info.video[0] || other.video_codec == info.video[0]->format) &&
+  const uint32_t video_codec = info.video[0] ? info.video[0]->format : 0;
+  *same = other.system_format == info.system_format && other.video_codec == video_codec &&
           (audio ? other.audio.format == audio->format && other.audio.channels == audio->channels &&
                        other.audio.bits_per_sample == audio->bits_per_sample &&
                        other.audio.sample_rate == audio->sample_rate && other.audio.bit_rate == audio->bit_rate

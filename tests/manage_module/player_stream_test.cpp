@@ -192,6 +192,30 @@ TEST(PlayerStream, TakesTheSessionTextBeforeThePackets) {
   EXPECT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 1; }));
 }
 
+TEST(PlayerStream, OpeningClosesWhatPlaysAndKeepsTheOpenMode) {
+  for (const bool paused : {false, true}) {
+    std::atomic<uint32_t> last = 0;
+    Stream stream(1, {.interval = 5});
+    stream.toy.on_display = [&](const Shown& shown) { last = shown.number; };
+    EXPECT_EQ(stream.player.SetStreamMode({9, 1}), MP_E_PARAMETER);
+    // No thread count is as good as one.
+    ASSERT_EQ(stream.player.SetStreamMode({0, 1}), MP_OK);
+    ASSERT_EQ(stream.player.OpenFile("toy"), MP_OK);
+    stream.player.SetVideoWindow(nullptr, 0, 0);
+    ASSERT_EQ(stream.player.Play(), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() > 0; }));
+    if (paused) stream.player.Pause();
+
+    ASSERT_EQ(stream.Open(), MP_OK);
+    _MP_STREAM_PARA_ para = {};
+    EXPECT_EQ(stream.player.GetStreamMode(&para), MP_OK);
+    EXPECT_EQ(para.open_mode, 1u);
+    ASSERT_EQ(stream.player.Play(), MP_OK);
+    ASSERT_EQ(stream.Push(500), MP_OK);
+    EXPECT_TRUE(Toy::Until([&] { return last == 500; }));
+  }
+}
+
 TEST(PlayerStream, AFilePlayerTakesNoData) {
   Stream stream(0);
   ASSERT_EQ(stream.player.OpenFile("toy"), MP_OK);
@@ -199,10 +223,16 @@ TEST(PlayerStream, AFilePlayerTakesNoData) {
 }
 
 TEST(PlayerStream, AFileOpensAfterAStreamWhoseFormatWasNeverFound) {
-  Stream stream(0);
-  ASSERT_EQ(stream.OpenWithoutHeader(), MP_OK);
-  EXPECT_EQ(stream.player.OpenFile("toy"), MP_OK);
-  EXPECT_EQ(stream.Push(0), MP_E_ORDER);
+  g_bytes_needed = 0;
+  for (const uint16_t format : {kFormatNone, kFormatAvi}) {
+    g_format = {};
+    g_format.system_format = format;
+    Stream stream(0);
+    ASSERT_EQ(stream.OpenWithoutHeader(), MP_OK);
+    EXPECT_EQ(stream.Push(0), format == kFormatAvi ? MP_E_NOT_SUPPORTED : MP_OK);
+    EXPECT_EQ(stream.player.OpenFile("toy"), MP_OK) << format;
+    EXPECT_EQ(stream.Push(0), MP_E_ORDER);
+  }
 }
 
 }  // namespace

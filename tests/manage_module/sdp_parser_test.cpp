@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "common/MediaHeader.h"
 #include "common/MediaTypes.h"
 #include "src/ManageModule/SdpParser.h"
 
@@ -53,6 +54,51 @@ TEST(SdpParser, ReadsWhatASenderPrints) {
   EXPECT_EQ(Config(mpeg4.stream[1]), (std::vector<uint8_t>{0, 0, 1, 0xB0, 1, 0, 0, 1, 0xB5, 0x89, 0x13}));
 }
 
+TEST(SdpParser, GivesTheCodecsOfTheMediaHeader) {
+  struct Case {
+    const char* text;
+    uint32_t video;
+    uint32_t audio;
+  };
+  const Case cases[] = {
+      // ffmpeg -f rtp
+      {"m=video 5004 RTP/AVP 96\r\nb=AS:43\r\na=rtpmap:96 H265/90000\r\na=fmtp:96 sprop-pps=RAHBcrRiQA==\r\n"
+       "m=audio 5006 RTP/AVP 8\r\nb=AS:64\r\n",
+       kCodecHevc, kCodecG711A},
+      {"m=audio 5006 RTP/AVP 97\r\na=rtpmap:97 MPEG4-GENERIC/16000/2\r\n"
+       "a=fmtp:97 profile-level-id=1;mode=AAC-hbr;sizelength=13; config=141056E500\r\n",
+       kCodecNone, kCodecAac},
+      // RFC 4566, section 5
+      {"v=0\r\no=jdoe 2890844526 2890842807 IN IP4 10.47.16.5\r\ns=SDP Seminar\r\nc=IN IP4 224.2.17.12/127\r\n"
+       "t=2873397496 2873404696\r\na=recvonly\r\nm=audio 49170 RTP/AVP 0\r\nm=video 51372 RTP/AVP 99\r\n"
+       "a=rtpmap:99 h263-1998/90000\r\n",
+       kCodecNone, kCodecG711U},
+      // RFC 6184, section 8.3: the first of the formats offered counts.
+      {"m=video 49170 RTP/AVP 100 99 98\r\na=rtpmap:98 H264/90000\r\na=fmtp:98 profile-level-id=42A01E\r\n"
+       "a=rtpmap:99 H264/90000\r\na=rtpmap:100 H264/90000\r\n",
+       kCodecH264, kCodecNone},
+  };
+  for (const Case& c : cases) {
+    _VEK_MEDIAINFO_ header;
+    SessionInfoConvert(Parse(c.text), &header);
+    EXPECT_EQ(header.video_codec, c.video) << c.text;
+    EXPECT_EQ(header.audio_codec, c.audio) << c.text;
+  }
+}
+
+// The test vectors of RFC 4648.
+TEST(SdpParser, DecodesParameterSetsOfEveryLength) {
+  const _RTP_SESSION_IF_ session = Parse(
+      "m=video 0 RTP/AVP 98\na=rtpmap:98 H264/90000\n"
+      "a=fmtp:98 sprop-parameter-sets=Zg==,Zm8=,Zm9v,Zm9vYg==,Zm9vYmE=,Zm9vYmFy\n");
+  std::vector<uint8_t> expected;
+  for (const std::string set : {"f", "fo", "foo", "foob", "fooba", "foobar"}) {
+    expected.insert(expected.end(), {0, 0, 0, 1});
+    expected.insert(expected.end(), set.begin(), set.end());
+  }
+  EXPECT_EQ(Config(session.stream[1]), expected);
+}
+
 TEST(SdpParser, ReadsTheAttributesOfCameras) {
   const _RTP_SESSION_IF_ session = Parse(
       "m=video 0 RTP/AVP 96\n"
@@ -65,6 +111,10 @@ TEST(SdpParser, ReadsTheAttributesOfCameras) {
   EXPECT_EQ(pair.stream_count, 2u);
   EXPECT_EQ(pair.stream[1].ssrc, 0x44332211u);
   EXPECT_EQ(pair.stream[0].ssrc, 0x88776655u);
+  // A number that the line cuts short is none.
+  const _RTP_SESSION_IF_ cut = Parse("a=v_ssrc:string 2 0x11223344 1 0x5566778\n8");
+  EXPECT_EQ(cut.stream[1].ssrc, 0x44332211u);
+  EXPECT_EQ(cut.stream[0].ssrc, 0u);
 }
 
 TEST(SdpParser, PassesOverWhatDoesNotFit) {

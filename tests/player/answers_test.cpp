@@ -240,13 +240,15 @@ TEST(Answers, EncipheredStreamsNeedTheirKey) {
     Player player;
     const int port = player.Port();
     Zelvo_SetStreamOpenMode(port, 0);
-    ASSERT_TRUE(Zelvo_OpenStream(port, stream.data(), kMediaHeaderSize, 1 << 20));
+    ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor(".ps").data(), kMediaHeaderSize, 1 << 20));
     if (key) {
-      ASSERT_TRUE(Zelvo_SetSecretKey(port, 1, key, 128));
+      ByteString lent(key, key + sizeof(kKey));
+      ASSERT_TRUE(Zelvo_SetSecretKey(port, 1, lent.data(), 128));
+      std::fill(lent.begin(), lent.end(), 0);
     }
-    Zelvo_SetDisplayBuf(port, 1);
+    // The key outlasts the application's copy, and a new header.
+    ASSERT_TRUE(Zelvo_InputData(port, stream.data(), kMediaHeaderSize));
     player.Collect(1);
-    ASSERT_TRUE(Zelvo_Play(port, nullptr));
     player.Push(stream, 1);
     EXPECT_TRUE(player.WaitForEnd());
     const auto pictures = player.Checksums();

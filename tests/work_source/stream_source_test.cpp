@@ -140,6 +140,18 @@ TEST_F(StreamSource, EndsWhenAllThatIsWholeWasTaken) {
   EXPECT_EQ(stage.units, (std::vector<std::string>{"one", "three"}));
 }
 
+TEST_F(StreamSource, GoesOnWhenMoreComesAfterItsEnd) {
+  ASSERT_EQ(Open(Header(kFormatOwn)), MP_OK);
+  ASSERT_EQ(End(), MP_OK);
+  EXPECT_EQ(source->OutputData(0), MP_E_DATA_USED_UP);
+  const std::string unit = FakeStage::Unit("more");
+  ASSERT_EQ(Push(unit.substr(0, 4)), MP_OK);
+  EXPECT_EQ(source->OutputData(0), MP_E_NEED_MORE_DATA);
+  ASSERT_EQ(Push(unit.substr(4)), MP_OK);
+  EXPECT_EQ(source->OutputData(0), MP_OK);
+  EXPECT_EQ(stage.units, std::vector<std::string>{"more"});
+}
+
 TEST_F(StreamSource, AsksForMoreDataOnceWhenLittleIsLeft) {
   ASSERT_EQ(Open(Header(kFormatOwn)), MP_OK);
   struct Application {

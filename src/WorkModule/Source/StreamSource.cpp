@@ -85,6 +85,8 @@ uint32_t CStreamSource::InputData(const _MP_STREAM_DATA_* data, int) {
   if (!is_open_) return MP_E_ORDER;
   const uint32_t result = buffer_->InputData(data->data, data->length);
   if (result == MP_E_NO_ROOM) refused_ = true;
+  // The stream goes on: a unit that isn't whole yet must wait for its rest again.
+  if (result == MP_OK) at_end_ = false;
   return result;
 }
 

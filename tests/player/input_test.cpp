@@ -1,0 +1,194 @@
+// Streams as they really arrive: without a header, behind rubbish, changing their coding, with clocks that jump.
+#include <ZelvoPlayer.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+#include <random>
+#include <thread>
+
+#include "tests/player/Player.h"
+#include "tests/player/Recording.h"
+#include "tests/writers/ElementaryStream.h"
+#include "tests/writers/MpegSystems.h"
+#include "tests/writers/OwnFormat.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using writers::ByteString;
+
+constexpr unsigned kSourceBuffer = 1 << 20;
+
+int Open(int port, const ByteString& header) {
+  return Zelvo_OpenStream(port, header.data(), static_cast<unsigned>(header.size()), kSourceBuffer);
+}
+
+int Push(int port, std::span<const uint8_t> data) {
+  return Zelvo_InputData(port, data.data(), static_cast<unsigned>(data.size()));
+}
+
+TEST(Input, AStreamIsFoundBehindRubbishInChunksOfAnySize) {
+  struct Case {
+    size_t rubbish;
+    size_t chunk;
+    unsigned source_buffer;
+  };
+  // The player gathers 1 MiB at most.
+  constexpr Case kCases[] = {{1001, 1, kSourceBuffer}, {1030000, 2000000, 51200}, {2500000, 3000000, kSourceBuffer}};
+  for (const std::string name : {"reordered.own", "reordered.ps", "reordered.ts", "reordered.mp4"}) {
+    for (const Case& c : kCases) {
+      SCOPED_TRACE(name + " behind " + std::to_string(c.rubbish));
+      ByteString stream(c.rubbish);
+      std::generate(stream.begin(), stream.end(), std::mt19937(1));
+      stream.Add(ReadRecording(name));
+      Player player;
+      const int port = player.Port();
+      ASSERT_TRUE(Zelvo_OpenStream(port, nullptr, 0, c.source_buffer));
+      Zelvo_SetDisplayBuf(port, 1);
+      player.Collect(1);
+      ASSERT_TRUE(Zelvo_Play(port, nullptr));
+      for (size_t at = 0; at < stream.size(); at += c.chunk) {
+        ASSERT_TRUE(Push(port, {&stream[at], std::min(c.chunk, stream.size() - at)}));
+      }
+      Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
+      ASSERT_TRUE(player.WaitForEnd());
+      EXPECT_EQ(player.Checksums(), ExpectedPictures("reordered"));
+    }
+  }
+}
+
+TEST(Input, HeadersThatAddOrDropATrackOpenTheStreamAgain) {
+  const ByteString sound_only =
+      writers::WriteMediaHeader({.system_format = 1, .video_codec = 0, .audio_codec = 0x7111});
+  const ByteString silent = writers::WriteMediaHeader({.system_format = 1, .video_codec = 0x100});
+  const ByteString both = HeaderFor(".own");
+  Player player;
+  const int port = player.Port();
+  Zelvo_SetStreamOpenMode(port, 1);
+  ASSERT_TRUE(Open(port, sound_only));
+  ASSERT_TRUE(Zelvo_PlaySoundShare(port));
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  ASSERT_TRUE(Zelvo_Fast(port));
+  ASSERT_TRUE(Zelvo_Pause(port, 1));
+  for (const ByteString* header : {&both, &silent, &both}) {
+    EXPECT_TRUE(Push(port, *header));
+    EXPECT_TRUE(Zelvo_Pause(port, 1)) << "it plays again";
+  }
+  int steps = 0;
+  while (Zelvo_Fast(port)) ++steps;
+  EXPECT_EQ(steps, 3) << "from speed 2";
+
+  // The sound outlasted the stream that had none.
+  ASSERT_TRUE(Zelvo_SpeedNormal(port));
+  player.Collect(3);
+  player.Push(ReadRecording("plain.own"), 1);
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Checksums(), ExpectedPictures("plain"));
+  EXPECT_FALSE(player.Sound().empty());
+}
+
+// A port closes before it opens; a handle's stopped player doesn't.
+TEST(Input, AStoppedPlayerReadsANewStreamFromItsBeginning) {
+  std::atomic<size_t> pictures = 0;
+  std::atomic<bool> ended = false;
+  void* player = nullptr;
+  ASSERT_EQ(MP_CreateHandle(&player, 1, 0), MP_OK);
+  const std::unique_ptr<void, decltype(&MP_DestroyHandle)> owner(player, MP_DestroyHandle);
+  MP_RegisterDecodeCB(
+      player, [](void*, const _MP_FRAME_INFO_*, void* count, int) { ++*static_cast<std::atomic<size_t>*>(count); },
+      &pictures, 0);
+  MP_RegisterPlayEndCB(
+      player, [](void*, void* flag, int) { *static_cast<std::atomic<bool>*>(flag) = true; }, &ended);
+  for (const std::string video : {"large", "plain"}) {
+    ByteString header = HeaderFor(".mp4");
+    ByteString stream = ReadRecording(video + ".mp4");
+    const _MP_STREAM_DATA_ records[] = {{0, kMediaHeaderSize, header.data()},
+                                        {1, static_cast<uint32_t>(stream.size()), stream.data()},
+                                        {1, 0xFFFFFFFF, nullptr}};
+    pictures = 0;
+    ended = false;
+    ASSERT_EQ(MP_OpenStream(player, &records[0]), MP_OK);
+    MP_SetBufferValue(player, MP_BUFFER_VIDEO, 1, 0);
+    MP_SetVideoWindow(player, nullptr, 0, 0);
+    ASSERT_EQ(MP_Play(player), MP_OK);
+    ASSERT_EQ(MP_InputData(player, &records[1], 0), MP_OK);
+    ASSERT_EQ(MP_InputData(player, &records[2], 0), MP_OK);
+    ASSERT_TRUE(WaitFor([&] { return ended.load(); }));
+    EXPECT_EQ(pictures, ExpectedPictures(video).size()) << video;
+    ASSERT_EQ(MP_Stop(player), MP_OK);
+  }
+}
+
+// A camera's program stream, a picture at a time.
+class Camera {
+ public:
+  static constexpr uint64_t kFrame = 3600;
+
+  ByteString Picture(size_t number, uint64_t stamp) const {
+    constexpr size_t kWholeGroups = 48;
+    const writers::ElementaryFrame& frame = frames_[number % kWholeGroups];
+    const writers::MakerInfo info{.width = 352, .height = 288};
+    ByteString out = writers::WritePack(stamp, static_cast<uint32_t>(number));
+    if (frame.type == 'I') {
+      out.Add(writers::WriteProgramMap(writers::DeviceDescriptors(info),
+                                       {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}}));
+    }
+    return out.Add(writers::WritePes(0xE0, frame.data, {.pts = stamp % (uint64_t{1} << 33), .frame_end = true}));
+  }
+
+ private:
+  const std::vector<writers::ElementaryFrame> frames_ =
+      writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264");
+};
+
+// With 15 display buffers, pictures wait 400 ms for those that come late. A busy machine only makes them wait longer.
+TEST(Input, ALiveStreamKeepsItsReserve) {
+  struct Case {
+    const char* name;
+    uint64_t first_stamp;
+    uint64_t before_key_frame;  // so long before it the data begins
+    Player player = {};
+  };
+  Case cases[] = {{"joined inside a long group", 900000, 720000}, {"wrapping", (uint64_t{1} << 33) - 9000, 0}};
+  const Camera camera;
+  for (Case& c : cases) {
+    const int port = c.player.Port();
+    ASSERT_TRUE(Open(port, HeaderFor(".ps")));
+    ASSERT_TRUE(Zelvo_SetDisplayBuf(port, 15));
+    c.player.Watch();
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
+    if (c.before_key_frame) Push(port, camera.Picture(1, c.first_stamp - c.before_key_frame));
+  }
+  const auto start = std::chrono::steady_clock::now();
+  for (size_t i = 0; i < 100; ++i) {
+    std::this_thread::sleep_until(start + i * 40ms);
+    for (Case& c : cases) Push(c.player.Port(), camera.Picture(i, c.first_stamp + i * Camera::kFrame));
+  }
+  for (Case& c : cases) {
+    std::vector<Shown> shown;
+    ASSERT_TRUE(WaitFor([&] { return !(shown = c.player.TakeShown()).empty(); }));
+    EXPECT_GT((shown.back().at - start) / 1ms - shown.back().time, 300) << c.name;
+  }
+}
+
+// As when the camera starts again.
+TEST(Input, PicturesKeepTheirDistanceWhenTheClockIsSetBack) {
+  constexpr size_t kBefore = 12;
+  const Camera camera;
+  ByteString stream;
+  for (size_t i = 0; i < 2 * kBefore; ++i) {
+    stream.Add(camera.Picture(i, (i < kBefore ? 90000000 : 0) + i * Camera::kFrame));
+  }
+  Player player;
+  ASSERT_TRUE(Open(player.Port(), HeaderFor(".ps")));
+  player.Collect(1);
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  player.Push(stream, 1);
+  ASSERT_TRUE(player.WaitForEnd());
+  const std::vector<Picture> pictures = player.Pictures();
+  ASSERT_EQ(pictures.size(), 2 * kBefore);
+  for (size_t i = kBefore + 1; i < pictures.size(); ++i) EXPECT_EQ(pictures[i].time - pictures[i - 1].time, 40u) << i;
+}
+
+}  // namespace
