@@ -252,7 +252,8 @@ ZELVO_API int Zelvo_ReversePlay(int port);
 /* Draws the picture on screen once more, after its window was covered. */
 ZELVO_API int Zelvo_RefreshPlay(int port);
 ZELVO_API int Zelvo_RefreshPlayEx(int port, unsigned int region);
-/* While nothing plays: 0 a steady frame rate, 1 (at first) the times that the pictures carry. */
+/* While nothing plays: 0 a steady frame rate (the recording's, times the speed), 1 (at first) the times that the
+ * pictures carry. */
 ZELVO_API int Zelvo_SetDisplayMode(int port, int mode);
 /* 1: pictures follow the sound. */
 ZELVO_API int Zelvo_SyncToAudio(int port, int on);

@@ -38,9 +38,7 @@ constexpr WordChange kWordChange[] = {
 }  // namespace
 
 uint32_t CDecoderInput::InputData(uint8_t* data, uint32_t length, void* info) {
-  const CDecoder::ModulePtr module = owner_->GetProxy(GetPinProp().type, GetOutputIndex());
-  if (!module) return MP_E_ORDER;
-  return length == 0 && !info ? module->SendOut() : module->DecodeFrame(data, length, info);
+  return owner_->InputFrame(GetPinProp().type, GetOutputIndex(), data, length, info);
 }
 
 CDecoder::CDecoder(IPlayerServices* player, int port)
@@ -80,6 +78,24 @@ uint32_t CDecoder::Close() {
   ResetPins(inputs_);
   ResetPins(outputs_);
   return MP_OK;
+}
+
+uint32_t CDecoder::InputFrame(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info) {
+  return interleaver_.Hold(channel, codec, data, length, info) ? uint32_t{MP_OK}
+                                                               : Decode(codec, channel, data, length, info);
+}
+
+uint32_t CDecoder::PushHeldFrame() {
+  return interleaver_.Release([this](Interleaver::Frame& frame) {
+    return Decode(frame.codec, frame.channel, frame.data.data(), static_cast<uint32_t>(frame.data.size()),
+                  frame.has_record ? &frame.record : nullptr);
+  });
+}
+
+uint32_t CDecoder::Decode(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info) {
+  const ModulePtr module = GetProxy(codec, channel);
+  if (!module) return MP_E_ORDER;
+  return length == 0 && !info ? module->SendOut() : module->DecodeFrame(data, length, info);
 }
 
 uint32_t CDecoder::DecodeData(_MP_DATA_* in, _MP_DATA_* out, uint32_t channel) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "src/ManageModule/BaseModule.h"
+#include "src/ManageModule/Interleaver.h"
 
 class CDecoder;
 
@@ -45,6 +46,12 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   ModulePtr GetProxy(uint32_t codec, uint32_t channel);
   uint32_t Close();
 
+  // Push path
+  uint32_t InputFrame(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info);
+  Interleaver& GetInterleaver() { return interleaver_; }
+  // Decodes the next frame that the interleaver holds.
+  uint32_t PushHeldFrame();
+
   // Pull path
   uint32_t DecodeData(_MP_DATA_* in, _MP_DATA_* out, uint32_t channel);
   uint32_t DecodeInputData(_MP_DATA_* in, uint32_t channel);
@@ -83,8 +90,11 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   uint32_t SwitchDecodeEngine(uint32_t engine) override;
 
  private:
+  uint32_t Decode(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info);
+
   IPlayerServices* const player_;
   const int port_;
   Pins<CDecoderInput> inputs_;
   Pins<CDecoderOutput> outputs_;
+  Interleaver interleaver_;
 };

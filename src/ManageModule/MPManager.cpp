@@ -185,6 +185,7 @@ void CMPManager::ClearBuffer() {
   CMPLock lock(source_lock_);
   for (uint32_t channel = 0; channel < kStageChannels; ++channel) source_->ClearBuffer(channel);
   splitter_->ResetSplit();
+  decoder_->GetInterleaver().Clear();
   for (uint32_t channel = 0; channel < kStageChannels; ++channel) decoder_->ResetDecode(channel);
   // The doubler holds pictures from before the clearing, and must not queue them behind it.
   const auto hold = doubler_ ? doubler_->Forget() : FrameDoubler::Hold();

@@ -214,6 +214,7 @@ class CMPManager {
   bool MayPush() const;
   bool IsLastFrameOnScreen();
   uint32_t ReadAndPush();
+  uint32_t ReadFrame();
   uint32_t PushPictures();
   uint32_t PushSound();
   uint32_t PushPrivate();

@@ -12,10 +12,10 @@ constexpr int kTolerance = 14;         // ms; a frame is on time within it
 constexpr int64_t kLongestStep = 17000;
 constexpr int64_t kStarved = 500;  // ms without a picture to show
 constexpr int kStartLatency = 50;
-constexpr int64_t kSoundAhead = 120;   // ms of sound that the device has in stock
-constexpr int64_t kLateSound = 100;    // ms; later sound is dropped
-constexpr int64_t kOtherClock = 3000;  // ms; sound so far from its time doesn't follow the pictures' clock
-constexpr uint32_t kLongestSound = 500;
+constexpr int64_t kSoundAhead = 120;     // ms of sound that the device has in stock
+constexpr int64_t kLateSound = 100;      // ms; later sound is dropped
+constexpr int64_t kOtherClock = 3000;    // ms; sound so far from its time doesn't follow the pictures' clock
+constexpr uint32_t kLongestSound = 500;  // ms; a longer step from a short frame to the next is a gap
 
 int64_t ToMs(double value) {
   return static_cast<int64_t>(std::clamp(value, -1e15, 1e15));
@@ -27,8 +27,10 @@ int64_t ToMs(double value) {
 struct CMPManager::DisplayClock {
   int64_t start = 0;
   bool reverse = false;
-  int64_t sound_end = 0;   // until then the sound device has something to play
-  int64_t idle_since = 0;  // there is no picture to show; 0 while there are some
+  int64_t sound_end = 0;       // until then the sound device has something to play
+  uint32_t longest_sound = 0;  // of the frames played, in ms
+  int64_t idle_since = 0;      // there is no picture to show; 0 while there are some
+  bool held_back = false;      // there are pictures, but the application hasn't pushed their sound yet
 };
 
 bool CMPManager::MayShow() const {
@@ -129,6 +131,9 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   if (rebase && (waiting != MP_OK || state_.latency == -1)) state_.rebase = true;
   if (waiting != MP_OK) {
     if (clock.idle_since == 0) clock.idle_since = now;
+    if (IsFileLike() && state_.last_result == MP_E_NEED_MORE_DATA && !decoder_->GetInterleaver().IsEmpty()) {
+      clock.held_back = true;
+    }
     const float speed = state_.play_speed;
     if (IsLive() && speed > 1.0f && speed < 2.0f) {
       // It has caught up.
@@ -137,7 +142,8 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
       state_.rebase = true;
     }
     const uint32_t decode_type = state_.decode_type;
-    const bool sound_only = waiting != MP_E_NO_ROOM || decode_type == 1 || decode_type == 3;
+    // The first picture of all may still be in its decoder.
+    const bool sound_only = (waiting != MP_E_NO_ROOM && IsDecoderEmpty()) || decode_type == 1 || decode_type == 3;
     if (with_sound) AudioPlay(clock, sound_only);
     // At the end only a seek, or more of a stream, brings pictures.
     return wakeup_.Sleep(at_end_ ? 50 : speed < 2.0f ? 5 : 1, seen);
@@ -145,7 +151,9 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   // A recording goes on where its data stopped coming. To catch up would leave pictures out.
   const int64_t idle_since = std::exchange(clock.idle_since, 0);
   const bool is_starved = idle_since > 0 && now - idle_since > kStarved && clock.sound_end <= now;
-  if (is_starved && !IsLive()) rebase = true;
+  const bool came_late = std::exchange(clock.held_back, false) &&
+                         now - clock.start - static_cast<int32_t>(video - state_.clock_offset) > kTolerance;
+  if ((is_starved && !IsLive()) || came_late) rebase = true;
   if (state_.latency == -1) {
     DisplayOneFrame(kChannelVideo);
     if (with_sound) AudioPlay(clock, true);
@@ -189,7 +197,7 @@ void CMPManager::VideoPlay(int64_t distance, int64_t elapsed, uint32_t time_stam
   const int64_t early = ToMs(static_cast<double>(distance + state_.latency) / speed) - elapsed;
   if (early > 0) {
     // Sound needs its turn every few milliseconds.
-    const int64_t longest = early > 1000 ? 100 : with_sound ? 5 : 50;
+    const int64_t longest = with_sound ? 5 : early > 1000 ? 100 : 50;
     wakeup_.Sleep(static_cast<int>(std::min(early, longest)), seen);
   } else if (early >= -kTolerance) {
     DisplayOneFrame(kChannelVideo);
@@ -248,7 +256,9 @@ void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
     const int64_t due =
         clock.start + ToMs(static_cast<double>(distance + std::max<int>(state_.latency, 0)) / state_.play_speed);
     const int64_t heard = std::max(clock.sound_end, now);
-    if (heard - due > kLateSound && heard - due < kOtherClock) {
+    // Live sound that is sent in long frames is always late by one of them. It plays as long as it doesn't pile up.
+    const bool is_fresh = IsLive() && heard - now <= std::max<int64_t>(kLateSound, clock.longest_sound);
+    if (heard - due > kLateSound && heard - due < kOtherClock && !is_fresh) {
       ThrowOneFrame(kChannelAudio);
       continue;
     }
@@ -262,8 +272,9 @@ void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
     decoder_->GetTimePerFrame(&ms, kChannelAudio);
     if (renderer_->GetTimeStamp(next, kChannelAudio) == MP_OK) {
       if (next == time) return;  // the device has enough
-      if (next - time < kLongestSound) ms = next - time;
+      if (next - time < std::max(kLongestSound, 2 * ms)) ms = next - time;
     }
+    clock.longest_sound = std::max(clock.longest_sound, ms);
     clock.sound_end = heard + ms;
   }
 }

@@ -93,6 +93,7 @@ uint32_t CMPManager::ResetBuffer(_MP_BUFFER_ kind, int channel) {
   decoder_->WaitForKeyFrame(kChannelSubVideo);
   source_->ClearBuffer(static_cast<uint32_t>(channel));
   splitter_->ResetSplit();
+  decoder_->GetInterleaver().Clear();
   renderer_->ClearBuffer(MP_BUFFER_VIDEO, kChannelVideo);
   renderer_->ClearBuffer(MP_BUFFER_AUDIO, kChannelAudio);
   return MP_OK;

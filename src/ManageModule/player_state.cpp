@@ -77,7 +77,7 @@ uint32_t CMPManager::Play() {
 
 uint32_t CMPManager::Start() {
   const MP_STATUS before = state_.status;
-  if (!state_.by_time && IsFileLike()) renderer_->SetInnerFrameRateCB(state_.channel_count);
+  if (!state_.by_time && !IsLive()) renderer_->SetInnerFrameRateCB(state_.channel_count);
   decoder_->StopFlag(kChannelVideo, 0);
   decoder_->StopFlag(kChannelSubVideo, 0);
   state_.last_result = MP_OK;
@@ -184,6 +184,8 @@ uint32_t CMPManager::SetPlaySpeed(int speed) {
   const uint32_t result = SetTimerPlaySpeed(speed);
   decoder_->SetPlaySpeed(state_.speed, kChannelVideo);
   const MP_STATUS status = state_.status;
+  // The clock has run on during a pause.
+  if (status == MP_STATUS_PAUSE) state_.rebase = true;
   const bool leaves_reverse_pause = status != MP_STATUS_PLAY && previous_status_ == MP_STATUS_REVERSE;
   if (speed != 1) {
     SetSkipType(MP_SKIP_AUDIO, 1, 0);

@@ -124,6 +124,21 @@ uint32_t CMPManager::ReadAndPush() {
   CMPLock source(source_lock_);
   if (!MayPush()) return MP_OK;
   const WorkMark mark(this, WorkMark::kPushing);
+  Interleaver& held = decoder_->GetInterleaver();
+  // The pictures of a live stream wait for nothing.
+  const MP_STATUS status = state_.status;
+  const bool steps = status == MP_STATUS_STEP_FORWARD || status == MP_STATUS_STEP_BACK;
+  held.Switch(state_.sound_on && state_.speed == 1 && !steps && !IsReverse() && !IsLive());
+  const bool is_due = held.HasDueFrame();
+  uint32_t result = is_due ? uint32_t{MP_OK} : ReadFrame();
+  const bool is_dry = result == MP_E_NEED_MORE_DATA || result == MP_E_SPLIT;
+  const bool lets_go = is_due || IsEnd(result) || (is_dry && held.WaitsInVain());
+  if (lets_go && !held.IsEmpty()) result = decoder_->PushHeldFrame();
+  state_.last_result = result;
+  return result;
+}
+
+uint32_t CMPManager::ReadFrame() {
   uint32_t result =
       state_.is_file && IsReverse() ? source_->BackPlayReadData(kChannelVideo) : source_->OutputData(kChannelVideo);
   if (!state_.is_file && result == MP_OK) splitter_->InputDataToList();
@@ -144,7 +159,6 @@ uint32_t CMPManager::ReadAndPush() {
     const uint32_t last = output(&CSplitter::OutPutLastFrame);
     if (last == MP_E_VIDEO_PENDING || last == MP_E_SOUND_PENDING || last == MP_E_PRIVATE_PENDING) result = last;
   }
-  state_.last_result = result;
   return result;
 }
 
@@ -249,6 +263,7 @@ bool CMPManager::IsPlayEnd(uint32_t result) {
 }
 
 bool CMPManager::IsDecoderEmpty() {
+  if (!decoder_->GetInterleaver().IsEmpty()) return false;
   int empty = 1;
   return decoder_->GetDataInDecode(&empty, kChannelVideo) != MP_OK || empty != 0;
 }

@@ -1,41 +1,23 @@
 #include "src/WorkModule/Renderer/AudioPlay.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <chrono>
 #include <cmath>
-#include <cstdlib>
-#include <cstring>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
-#include <string_view>
 #include <thread>
 #include <vector>
+
+#include "tests/support/SoundFile.h"
 
 namespace {
 
 using std::chrono::milliseconds;
 
-constexpr uint32_t kRate = 8000;
 constexpr uint32_t kFrameSamples = 160;
 constexpr int kLevelStep = 400;
 
-// Lets the sound system write what it plays into a file.
-class AudioPlay : public testing::Test {
+class AudioPlay : public SoundFile {
  protected:
-  static void SetUpTestSuite() {
-    folder_ = std::filesystem::temp_directory_path() / ("audio_play." + std::to_string(getpid()));
-    std::filesystem::create_directories(folder_);
-    std::ofstream(folder_ / "conf") << "[general]\nfrequency=8000\nchannels=mono\nsample-type=int16\n"
-                                       "period_size=80\n[wave]\nfile="
-                                    << (folder_ / "played").string() << "\n";
-    setenv("ALSOFT_DRIVERS", "wave", 1);
-    setenv("ALSOFT_CONF", (folder_ / "conf").c_str(), 1);
-  }
-  static void TearDownTestSuite() { std::filesystem::remove_all(folder_); }
-
   static _WAVE_INFO_TAG Format(uint32_t rate, uint32_t time) {
     return {1, 1, rate, rate * 2, 2, 16, kFrameSamples * 2, time};
   }
@@ -48,13 +30,8 @@ class AudioPlay : public testing::Test {
 
   // The number of samples heard at each level, in order; silence is left out.
   static std::vector<std::pair<int, int>> Heard() {
-    std::ifstream file(folder_ / "played", std::ios::binary);
-    const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
     std::vector<std::pair<int, int>> heard;
-    const size_t header = std::string_view(bytes.data(), bytes.size()).find("data") + 8;
-    for (size_t at = header; at + 2 <= bytes.size(); at += 2) {
-      int16_t sample;
-      memcpy(&sample, &bytes[at], 2);
+    for (const int16_t sample : Played()) {
       const int level = static_cast<int>(std::lround(sample / double{kLevelStep}));
       if (level == 0) continue;
       if (heard.empty() || heard.back().first != level) heard.emplace_back(level, 0);
@@ -63,7 +40,6 @@ class AudioPlay : public testing::Test {
     return heard;
   }
 
-  static inline std::filesystem::path folder_;
   CAudioPlay play_{nullptr};
 };
 

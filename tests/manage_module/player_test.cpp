@@ -307,6 +307,20 @@ TEST(Player, ShowsEachFrameAtItsTime) {
   }
 }
 
+TEST(Player, ASpeedThatEndsAPauseGoesOnWhereItStopped) {
+  Player player({.frames = 30, .interval = 10});
+  ASSERT_EQ(player.PlayFile(), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 2; }));
+  ASSERT_EQ(player.is.Pause(), MP_OK);
+  // Longer than all the rest takes.
+  Toy::Until([] { return false; }, 700);
+  const int64_t rest = (28 - int64_t{player.OnScreen()}) * 20;
+  const int64_t start = ZR_GetTickCount();
+  ASSERT_EQ(player.is.SetPlaySpeed(-2), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return player.OnScreen() == 29; }));
+  EXPECT_GE(ZR_GetTickCount() - start, rest);
+}
+
 // How far the time from picture to picture usually is from the right one.
 void PlayByTicks(double& ms) {
   Player player({.frames = 40, .interval = 40});

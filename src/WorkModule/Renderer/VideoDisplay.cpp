@@ -186,7 +186,7 @@ uint32_t CVideoDisplay::ClearBuffer(_MP_BUFFER_ kind) {
     if (queue) queue->ClearBufferList();
   }
   if (decode_engine_ == kHardware) ClearHandNode();
-  frame_interval_ = 0;
+  frame_interval_ = told_interval_ = 0;
   return MP_OK;
 }
 

@@ -1,0 +1,190 @@
+// Whole players in real time: what reaches the screen and the sound device.
+#include <algorithm>
+#include <thread>
+
+#include "tests/player/Player.h"
+#include "tests/player/Recording.h"
+#include "tests/support/Measure.h"
+#include "tests/support/SoundFile.h"
+#include "tests/writers/ElementaryStream.h"
+#include "tests/writers/MpegSystems.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+using writers::ByteString;
+
+constexpr int kPictures = 50;
+constexpr int kLength = 2000;  // ms
+
+struct Layout {
+  int packet = 40;    // ms of sound
+  int behind = 0;     // ms by which a packet lies behind the picture of its time
+  int interval = 40;  // ms from picture to picture
+};
+
+// A program stream with a steady level as its sound, in pieces that each begin with a picture.
+std::vector<ByteString> Write(const Layout& layout) {
+  constexpr uint8_t kLevel = 0xB5;
+  const auto stamp = [](int ms) { return static_cast<uint64_t>(90000 + ms * 90); };
+  writers::MakerInfo info;
+  info.width = 352;
+  info.height = 288;
+  info.frame_ticks = static_cast<uint32_t>(layout.interval * 90);
+  std::vector<ByteString> pieces;
+  int sound = 0;
+  for (const auto& frame : writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264")) {
+    const int time = static_cast<int>(frame.place) * layout.interval;
+    ByteString& out = pieces.emplace_back(writers::WritePack(stamp(time), frame.place));
+    if (frame.type == 'I') {
+      out.Add(writers::WriteProgramMap(
+          writers::DeviceDescriptors(info),
+          {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}, {0x90, 0xC0, 0, writers::AudioDescriptor(info)}}));
+    }
+    out.Add(writers::WritePes(0xE0, frame.data, {.pts = stamp(time), .frame_end = true}));
+    for (; sound < kLength && (sound + layout.behind <= time || pieces.size() == kPictures); sound += layout.packet) {
+      const std::vector<uint8_t> samples(static_cast<size_t>(layout.packet) * SoundFile::kRate / 1000, kLevel);
+      out.Add(writers::WritePes(0xC0, samples, {.pts = stamp(sound), .frame_end = true}));
+    }
+  }
+  return pieces;
+}
+
+enum class Feed { kFile, kDownload, kSlowDownload, kLive };
+
+class Pace : public SoundFile {
+ protected:
+  static void Open(Player& player, Feed feed, const std::vector<ByteString>& pieces) {
+    ByteString bytes = HeaderFor(".ps");
+    if (feed != Feed::kFile) {
+      ASSERT_TRUE(Zelvo_SetStreamOpenMode(player.Port(), feed != Feed::kLive));
+      ASSERT_TRUE(Zelvo_OpenStream(player.Port(), bytes.data(), kMediaHeaderSize, 1 << 20));
+      return;
+    }
+    for (const ByteString& piece : pieces) bytes.Add(piece);
+    const std::string path = (folder_ / "recording").string();
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+    ASSERT_TRUE(player.OpenIndexed(path.c_str()));
+  }
+
+  static void Push(Player& player, Feed feed, const std::vector<ByteString>& pieces) {
+    auto due = std::chrono::steady_clock::now();
+    for (const ByteString& piece : pieces) {
+      ASSERT_TRUE(Zelvo_InputData(player.Port(), piece.data(), static_cast<unsigned>(piece.size())));
+      if (feed != Feed::kDownload) std::this_thread::sleep_until(due += milliseconds(40));
+    }
+  }
+
+  // The time of the pictures and of the sound that are missing, and of the gaps in the sound beyond those allowed.
+  static void Play(const Layout& layout, Feed feed, double allowed, double& ms) {
+    const std::vector<ByteString> pieces = Write(layout);
+    Player player;
+    Open(player, feed, pieces);
+    const size_t before = Played().size();
+    player.Watch();
+    ASSERT_TRUE(Zelvo_PlaySound(player.Port()));
+    ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+    if (feed != Feed::kFile) {
+      Push(player, feed, pieces);
+      Zelvo_InputData(player.Port(), nullptr, 0xFFFFFFFF);
+    }
+    ASSERT_TRUE(player.WaitForEnd());
+    EXPECT_EQ(Zelvo_GetDisplayBuf(player.Port()), 6);
+    // The file is written in blocks.
+    const size_t end = Played().size() + kRate / 4;
+    WaitFor([&] { return Played().size() > end; }, milliseconds(2000));
+
+    constexpr size_t kZeroCrossing = kRate / 500;
+    const std::vector<int16_t> played = Played();
+    size_t heard = 0, gaps = 0, quiet = 0;
+    for (size_t i = before; i < played.size(); ++i) {
+      if (std::abs(played[i]) < 200) {
+        ++quiet;
+        continue;
+      }
+      if (heard > 0) (quiet > kZeroCrossing ? gaps : heard) += quiet;
+      quiet = 0;
+      ++heard;
+    }
+    const auto to_ms = [](size_t samples) { return static_cast<double>(samples) * 1000 / kRate; };
+    ms = std::abs(kLength - to_ms(heard)) + std::max(to_ms(gaps) - allowed, 0.0) +
+         40 * (kPictures - static_cast<double>(player.TakeShown().size()));
+  }
+};
+
+TEST_F(Pace, TimedSoundIsWholeWhereverItLies) {
+  const struct {
+    const char* name;
+    Layout layout;
+    Feed feed;
+    double gaps = 0;
+  } cases[] = {
+      {"long packets", {.packet = 500, .behind = 500}, Feed::kFile},
+      {"far behind", {.behind = 1200}, Feed::kDownload},
+      {"far ahead", {.packet = 20, .behind = -1200}, Feed::kFile},
+      // It stops once, to gather what bridges a packet.
+      {"long packets as they are recorded", {.packet = 400, .behind = 400}, Feed::kSlowDownload, 400},
+      {"long packets, live", {.packet = 400, .behind = 360}, Feed::kLive},
+  };
+  // Told at the end, since nothing is measured once a test has failed.
+  std::string faults;
+  for (const auto& is : cases) {
+    const auto whole = KeepsBelow(100, [&](double& ms) { Play(is.layout, is.feed, is.gaps, ms); });
+    if (!whole) faults += std::string(is.name) + ": " + whole.message() + "\n";
+  }
+  EXPECT_EQ(faults, "");
+}
+
+TEST_F(Pace, TimedTicksFollowTheRateOfAFileEachTimeItPlays) {
+  constexpr int kInterval = 20;
+  Player player;
+  Open(player, Feed::kFile, Write({.interval = kInterval}));
+  ASSERT_TRUE(Zelvo_SetDisplayMode(player.Port(), 0));
+  player.Watch();
+  for (const char* run : {"first", "again"}) {
+    EXPECT_TRUE(KeepsBelow(5, [&](double& ms) {
+      const int ends = player.Ends();
+      ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+      ASSERT_TRUE(player.WaitForEnd(ends + 1));
+      ASSERT_TRUE(Zelvo_Stop(player.Port()));
+      const std::vector<Shown> shown = player.TakeShown();
+      ASSERT_EQ(std::ssize(shown), kPictures);
+      const std::chrono::duration<double, std::milli> took = shown.back().at - shown.front().at;
+      ms = std::abs(took.count() / (kPictures - 1) - kInterval);
+    })) << run;
+  }
+}
+
+TEST_F(Pace, PicturesDoNotWaitForSoundThatNeverComes) {
+  for (const Feed feed : {Feed::kDownload, Feed::kLive}) {
+    std::vector<ByteString> pieces = Write({.behind = kLength});
+    pieces.resize(11);  // the last one only ends the picture before it
+    Player player;
+    Open(player, feed, pieces);
+    player.Watch();
+    ASSERT_TRUE(Zelvo_PlaySound(player.Port()));
+    ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+    Push(player, feed, pieces);
+    EXPECT_TRUE(WaitFor([&] { return Zelvo_GetPlayedTimeEx(player.Port()) == 360; }));
+  }
+}
+
+TEST_F(Pace, PicturesThatWaitForSoundDoNotOutliveASeek) {
+  Player player;
+  Open(player, Feed::kFile, Write({.behind = 1200}));
+  player.Watch();
+  ASSERT_TRUE(Zelvo_PlaySound(player.Port()));
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
+  ASSERT_TRUE(Zelvo_Pause(player.Port(), 1));
+  ASSERT_TRUE(Zelvo_SetPlayedTimeEx(player.Port(), 1600));
+  player.TakeShown();
+  const int ends = player.Ends();
+  ASSERT_TRUE(Zelvo_Pause(player.Port(), 0));
+  ASSERT_TRUE(player.WaitForEnd(ends + 1));
+  const std::vector<Shown> shown = player.TakeShown();
+  ASSERT_FALSE(shown.empty());
+  EXPECT_GT(std::ranges::min(shown, {}, &Shown::time).time, 1600u);
+}
+
+}  // namespace
