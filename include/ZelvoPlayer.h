@@ -271,7 +271,7 @@ ZELVO_API unsigned int MP_GetPreBufSize(void* handle, uint32_t* size);
 ZELVO_API unsigned int MP_OpenFile(void* handle, const char* path);
 ZELVO_API unsigned int MP_OpenStream(void* handle, const _MP_STREAM_DATA_* header);
 ZELVO_API unsigned int MP_OpenStreamAdvanced(void* handle, int mode, _ZELVO_SESSION_INFO_* session);
-ZELVO_API unsigned int MP_OpenURL(const char* url);
+ZELVO_API unsigned int MP_OpenURL(void* handle, const char* url); /* not supported */
 ZELVO_API unsigned int MP_InputData(void* handle, const _MP_STREAM_DATA_* data, int channel);
 ZELVO_API unsigned int MP_SetStreamMode(void* handle, const _MP_STREAM_PARA_* para);
 ZELVO_API unsigned int MP_GetStreamMode(void* handle, _MP_STREAM_PARA_* para);

@@ -261,7 +261,7 @@ ZELVO_API int Zelvo_SyncToAudio(int port, int on);
 ZELVO_API int Zelvo_SetTimerType(int port, unsigned int type);
 ZELVO_API int Zelvo_GetTimerType(int port, unsigned int* type);
 /* Ports of one group, 0 to 3, show at any time what was recorded at the same time; 0xFFFFFFFF leaves the group.
- * Not for MP4 and AVI files, which carry no calendar time. */
+ * A group holds 16 ports; a stopped one stays in it. Not for MP4 and AVI files, which carry no calendar time. */
 ZELVO_API int Zelvo_SetSycGroup(int port, unsigned int group);
 /* Not supported: a group starts with the first picture that one of its ports shows. */
 ZELVO_API int Zelvo_SetSycStartTime(int port, const ZELVO_SYSTEM_TIME* time);

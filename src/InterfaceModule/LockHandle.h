@@ -1,5 +1,6 @@
 #pragma once
 
+#include <new>
 #include <utility>
 
 #include "common/PatientLock.h"
@@ -34,7 +35,17 @@ class CLockHandle {
 
   uint32_t Refusal() const { return refusal_; }
   CMPManager* operator->() const { return &node_->player; }
-  CMPManager& operator*() const { return node_->player; }
+
+  // The caller is a C program: no exception may reach it.
+  template <class Operation, class... Arguments>
+  uint32_t Call(Operation operation, Arguments&&... arguments) const {
+    if (refusal_) return refusal_;
+    try {
+      return (node_->player.*operation)(std::forward<Arguments>(arguments)...);
+    } catch (const std::bad_alloc&) {
+      return MP_E_NO_MEMORY;
+    }
+  }
 
  private:
   const HandleNode node_;
@@ -45,14 +56,10 @@ class CLockHandle {
 
 template <class Operation, class... Arguments>
 uint32_t CallPlayer(void* handle, Operation operation, Arguments&&... arguments) {
-  const CLockHandle player(handle);
-  if (player.Refusal()) return player.Refusal();
-  return ((*player).*operation)(std::forward<Arguments>(arguments)...);
+  return CLockHandle(handle).Call(operation, std::forward<Arguments>(arguments)...);
 }
 // For what waits for the player's threads.
 template <class Operation, class... Arguments>
 uint32_t EndPlayer(void* handle, Operation operation, Arguments&&... arguments) {
-  const CLockHandle player(handle, true);
-  if (player.Refusal()) return player.Refusal();
-  return ((*player).*operation)(std::forward<Arguments>(arguments)...);
+  return CLockHandle(handle, true).Call(operation, std::forward<Arguments>(arguments)...);
 }

@@ -60,7 +60,7 @@ unsigned MP_OpenStreamAdvanced(void* handle, int mode, _ZELVO_SESSION_INFO_* ses
   return session ? EndPlayer(handle, &CMPManager::OpenStreamAdvanced, mode, session) : MP_E_PARAMETER;
 }
 
-unsigned MP_OpenURL(const char*) {
+unsigned MP_OpenURL(void*, const char*) {
   return MP_E_NOT_SUPPORTED;
 }
 

@@ -29,21 +29,20 @@ HandleNode CSafeHandleManager::Remove(const void* handle) {
 }
 
 void CSafeHandleManager::PrepareDestroyHandle(const void* handle) {
-  std::lock_guard lock(mutex_);
-  if (std::ranges::find(to_destroy_, handle) == to_destroy_.end()) to_destroy_.push_back(handle);
+  if (const HandleNode node = Find(handle)) node->to_destroy = true;
 }
 
 void CSafeHandleManager::DoDestroyHandle() {
   // A player can't end while it waits for a callback to return.
   if (InCallback()) return;
-  std::vector<const void*> handles;
-  {
-    std::lock_guard lock(mutex_);
-    handles.swap(to_destroy_);
-  }
-  for (const void* handle : handles) {
-    if (const HandleNode node = Remove(handle)) node->End();
-  }
+  while (const HandleNode node = RemoveToDestroy()) node->End();
+}
+
+HandleNode CSafeHandleManager::RemoveToDestroy() {
+  std::lock_guard lock(mutex_);
+  const auto found =
+      std::ranges::find_if(players_, [](const auto& player) { return player.second->to_destroy.load(); });
+  return found == players_.end() ? nullptr : std::move(players_.extract(found).mapped());
 }
 
 // Ends the player's threads here and now: the last reference may be dropped on one of them.

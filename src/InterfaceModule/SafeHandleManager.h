@@ -5,7 +5,6 @@
 #include <mutex>
 #include <shared_mutex>
 #include <unordered_map>
-#include <vector>
 
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "src/ManageModule/MPManager.h"
@@ -26,6 +25,8 @@ struct HANDLE_NODE {
 
   const std::unique_ptr<CHandleMutex> mutex;  // null when the caller serialises
   CMPManager player;
+  // Marks the player and not its address, which a new one may get.
+  std::atomic<bool> to_destroy = false;
 };
 using HandleNode = std::shared_ptr<HANDLE_NODE>;
 
@@ -45,7 +46,8 @@ class CSafeHandleManager {
   void DoDestroyHandle();
 
  private:
+  HandleNode RemoveToDestroy();
+
   mutable std::shared_mutex mutex_;  // a leaf: no player is made, called or destroyed under it
   std::unordered_map<const void*, HandleNode> players_;
-  std::vector<const void*> to_destroy_;
 };

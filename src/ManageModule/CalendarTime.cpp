@@ -18,8 +18,9 @@ int64_t OfDay(const _MP_SYSTEM_TIME_& time) {
   return time.hour * 3600000 + time.minute * 60000 + time.second * 1000 + time.millisecond;
 }
 
-// time lies in the same year or a later one.
+// Negative when time is the earlier one.
 int64_t Distance(const _MP_SYSTEM_TIME_& start, const _MP_SYSTEM_TIME_& time) {
+  if (time.year < start.year) return -Distance(time, start);
   int64_t days = DayOf(time) - DayOf(start);
   for (int year = start.year; year < time.year; ++year) days += DaysOfYear(year);
   return days * kDay + OfDay(time) - OfDay(start);
@@ -37,7 +38,6 @@ int DayInYear(int year, int month, int day) {
 }
 
 uint32_t MillisecondsBetween(const _MP_SYSTEM_TIME_& start, const _MP_SYSTEM_TIME_& time) {
-  if (time.year < start.year) return 0;
   const int64_t ms = Distance(start, time);
   const bool same_second = time.year == start.year && time.month == start.month && time.day == start.day &&
                            time.hour == start.hour && time.minute == start.minute && time.second == start.second;
@@ -48,9 +48,8 @@ FrameDue CompareSystemTime(const _MP_SYSTEM_TIME_& reference, int64_t elapsed, c
                            float speed, bool reverse, bool more_waiting) {
   constexpr int64_t kTolerance = 16;
   constexpr int64_t kFarAhead = 30000;
-  if (frame.year < reference.year) return FrameDue::kRebase;
   int64_t ms = Distance(reference, frame);
-  if (frame.year == reference.year && (reverse ? ms > 0 : ms < 0)) return FrameDue::kRebase;
+  if (reverse ? ms > 0 : ms < 0) return FrameDue::kRebase;
   // Double: a float loses milliseconds after some hours.
   ms = std::llabs(static_cast<int64_t>(static_cast<double>(ms) / static_cast<double>(speed)));
   if (std::llabs(ms - elapsed) < kTolerance) return FrameDue::kNow;

@@ -1,5 +1,6 @@
 #include "src/ManageModule/FrameDoubler.h"
 
+#include <new>
 #include <utility>
 
 #include "src/ManageModule/MotionFlow.h"
@@ -27,12 +28,11 @@ class FrameDoubler::Interpolator {
     parameters.pictures = 2;
     parameters.between = 1;
     if (width != width_ || height != height_) {
-      handle_ = nullptr;
-      width_ = width;
-      height_ = height;
       MotionFlowMemory memory = {};
       if (MotionFlow_GetMemSize(&memory, &parameters, 0) != 1) return false;
       memory_.resize(memory.size / sizeof(std::max_align_t) + 1);
+      width_ = width;
+      height_ = height;
       memory.data = memory_.data();
       if (MotionFlow_Create(&memory, &parameters, 0, &handle_) != 1) handle_ = nullptr;
     }
@@ -101,8 +101,14 @@ bool FrameDoubler::Pass() {
   if (renderer_.GetBackUpList(&from) != MP_OK || !from || renderer_.GetDataList(&to) != MP_OK || !to) return false;
   if (!has_current_) {
     if (!from->GetDataNode()) return false;
-    Take(*from);
-    has_between_ = Interpolate();
+    try {
+      Take(*from);
+      has_between_ = Interpolate();
+    } catch (const std::bad_alloc&) {
+      has_previous_ = false;
+      from->CommitRead();
+      return false;
+    }
     has_current_ = true;
   }
   if (!Queue(*to)) return false;
@@ -127,15 +133,16 @@ void FrameDoubler::Take(CDataCtrl& from) {
 
 bool FrameDoubler::MayDouble() const {
   const RENDER_PARA& picture = current_.description;
-  return may_double_() && picture.frame_rate >= 15.0f && picture.frame_rate <= 30.0f && picture.width >= 353 &&
-         picture.width % 16 == 0 && picture.height >= 241 &&
+  return may_double_() && current_.kind == kDataVideo && picture.frame_rate >= 15.0f && picture.frame_rate <= 30.0f &&
+         picture.width >= 353 && picture.width % 16 == 0 && picture.height >= 241 &&
          current_.data.size() >= uint64_t{picture.width} * picture.height * 3 / 2;
 }
 
-// Whether no picture is missing between the two. Many streams give their frames no numbers.
+// Whether no picture is missing between the two. Many streams give their frames no numbers; what the decoder
+// counts in their place jumps at key frames.
 bool FrameDoubler::Follows(const RENDER_PARA& before, const RENDER_PARA& picture) {
   if (before.width != picture.width || before.height != picture.height) return false;
-  if (before.frame_number != picture.frame_number) return before.frame_number + 1 == picture.frame_number;
+  if (picture.container_frame_number != 0) return before.frame_number + 1 == picture.frame_number;
   return picture.time_stamp - before.time_stamp < 3 * MsPerFrame(picture.frame_rate) / 2;
 }
 
@@ -153,13 +160,19 @@ bool FrameDoubler::Interpolate() {
 }
 
 bool FrameDoubler::Queue(CDataCtrl& to) {
-  if (to.GetEleCount() < 2) has_between_ = false;
-  if (to.GetSpareNodeCount() < (has_between_ ? 2u : 1u)) return false;
+  if (!to.GetSpareNode()) return false;
   const RENDER_PARA& picture = current_.description;
-  if (has_between_) {
+  if (std::exchange(has_between_, false)) {
+    // By whichever of its times it is shown.
+    const RENDER_PARA& before = previous_.description;
+    const uint32_t half = MsPerFrame(picture.frame_rate);
     RENDER_PARA between = picture;
-    between.time_stamp = previous_.description.time_stamp + static_cast<uint32_t>(1000.0f / picture.frame_rate);
+    between.time_stamp = before.time_stamp + half;
+    between.smart_time = before.smart_time + half;
+    between.time = before.time;
+    MakeGlobalTime(half, &between.time);
     to.InputMainData(between_.data(), static_cast<uint32_t>(between_.size()), nullptr, 0, current_.kind, &between);
+    if (!to.GetSpareNode()) return false;
   }
   const std::vector<uint8_t>& analysis = current_.analysis;
   to.InputMainData(current_.data.data(), static_cast<uint32_t>(current_.data.size()),

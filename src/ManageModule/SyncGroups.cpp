@@ -19,10 +19,6 @@ SyncGroups::Member* SyncGroups::Find(uint32_t group, const void* player) {
 
 bool SyncGroups::Join(uint32_t group, const void* player) {
   std::lock_guard lock(mutex_);
-  const auto& members = groups_[group].members;
-  if (std::all_of(members.begin(), members.end(), [](const Member& member) { return !member.player; })) {
-    groups_[group].restart = true;
-  }
   Member* const free = Find(group, nullptr);
   // Until it shows something by the group's clock, nobody waits for it.
   if (free) *free = {player, true};
@@ -32,6 +28,7 @@ bool SyncGroups::Join(uint32_t group, const void* player) {
 void SyncGroups::Leave(uint32_t group, const void* player) {
   std::lock_guard lock(mutex_);
   if (Member* const member = Find(group, player)) *member = {};
+  groups_[group].restart = true;
 }
 
 void SyncGroups::RequestRestart(uint32_t group) {

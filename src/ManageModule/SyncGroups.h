@@ -19,6 +19,7 @@ class SyncGroups {
 
   // False when the group is full.
   bool Join(uint32_t group, const void* player);
+  // The others go on at once: they may have been waiting for its pictures to reach theirs.
   void Leave(uint32_t group, const void* player);
   // The next frame of any member starts the clock again.
   void RequestRestart(uint32_t group);

@@ -106,6 +106,7 @@ void CMPManager::MDisplayByTimeThread() {
   while (display_run_) {
     const uint64_t seen = wakeup_.Changes();
     if (state_.status == MP_STATUS_STOP) {
+      SetIdleInGroup();
       wakeup_.Sleep(kUntilChange, seen);
     } else if (!MayShow()) {
       RefreshPicture();

@@ -212,9 +212,14 @@ uint32_t CMPManager::SwitchSound(bool on) {
 uint32_t CMPManager::SetDecryptKey(_MP_DECRYPT_KEY_ key, int channel) {
   if (!splitter_) return MP_E_NOT_READY;
   if (const uint32_t result = splitter_->SetDecryptKey(key, static_cast<uint32_t>(channel))) return result;
-  ForgetKey();
-  if (key.type == 0 || !key.key) return MP_OK;
-  std::memcpy(key_bytes_, key.key, std::min<size_t>(key.length / 8, sizeof(key_bytes_)));
+  if (key.type == 0 || !key.key) {
+    ForgetKey();
+    return MP_OK;
+  }
+  // They may be the very bytes that GetDecryptKey handed out.
+  const size_t length = std::min<size_t>(key.length / 8, sizeof(key_bytes_));
+  std::memmove(key_bytes_, key.key, length);
+  explicit_bzero(key_bytes_ + length, sizeof(key_bytes_) - length);
   key_ = {key.type, key.length, key_bytes_};
   return MP_OK;
 }
@@ -323,12 +328,12 @@ uint32_t CMPManager::AdjustFrameRate(uint32_t mode) {
   if (state_.decode_engine == 1) return MP_E_NOT_SUPPORTED;
   if (mode == 0) return DisableDoubleFrame();
   if (doubler_) return MP_OK;
-  if (const uint32_t result = renderer_->SetMotionFlowType(1)) return result;
   doubler_ = std::make_unique<FrameDoubler>(
       *renderer_, [this] { return state_.status == MP_STATUS_PLAY && state_.play_speed == 1.0f; });
-  if (doubler_->Start()) return MP_OK;
-  DisableDoubleFrame();
-  return MP_E_NO_MEMORY;
+  uint32_t result = renderer_->SetMotionFlowType(1);
+  if (result == MP_OK && !doubler_->Start()) result = MP_E_NO_MEMORY;
+  if (result != MP_OK) DisableDoubleFrame();
+  return result;
 }
 
 // The renderer takes over what the doubler leaves behind.

@@ -131,6 +131,7 @@ uint32_t CMPManager::Stop() {
   if (in_callback) stop_unfinished_ = true;
   SetStatus(MP_STATUS_STOP);
   if (in_callback) {
+    RestartGroup();
     decoder_->StopFlag(kChannelVideo, 1);
     decoder_->StopFlag(kChannelSubVideo, 1);
   } else {
@@ -152,6 +153,7 @@ void CMPManager::EndPlay() {
   decoder_->StopFlag(kChannelSubVideo, 1);
   DestroyTimer();
   SetIdleInGroup();
+  RestartGroup();
   state_.group_first = true;
   state_.time_per_frame = state_.display_interval = 40;
   MuteIfOn(true);
@@ -220,6 +222,7 @@ uint32_t CMPManager::SetTimerPlaySpeed(int speed) {
   state_.speed = speed;
   state_.play_speed = speed > 0 ? static_cast<float>(speed) : 1.0f / static_cast<float>(steps);
   state_.rebase = true;
+  RestartGroup();
   UpdateDisplayInterval();
   return MP_OK;
 }

@@ -16,14 +16,19 @@ uint32_t CMPManager::SetSyncGroup(uint32_t group) {
   const uint32_t format = SystemFormat();
   if (format == kFormatMp4 || format == kFormatAvi) return MP_E_NOT_SUPPORTED;
   if (group == kNoGroup) {
+    const uint32_t result = QuitSyncGroup();
     SyncToAudio(1);
-    return QuitSyncGroup();
+    return result;
   }
   if (state_.status == MP_STATUS_CLOSED) return MP_E_ORDER;
   if (group >= SyncGroups::kGroups) return MP_E_PARAMETER;
   if (state_.group == static_cast<int>(group)) return MP_OK;
+  const bool was_member = state_.group >= 0;
   LeaveGroup();
-  if (!SyncGroups::Instance().Join(group, this)) return MP_E_NOT_SUPPORTED;
+  if (!SyncGroups::Instance().Join(group, this)) {
+    if (was_member) SyncToAudio(1);
+    return MP_E_NOT_SUPPORTED;
+  }
   state_.group = static_cast<int>(group);
   SyncToAudio(0);
   wakeup_.Notify();
@@ -34,21 +39,23 @@ uint32_t CMPManager::QuitSyncGroup() {
   if (state_.group < 0) return MP_E_ORDER;
   if (state_.status == MP_STATUS_CLOSED || state_.status == MP_STATUS_STOP) return MP_OK;
   LeaveGroup();
-  state_.group_first = true;
-  state_.rebase = true;
-  wakeup_.Notify();
   return MP_OK;
 }
 
 void CMPManager::LeaveGroup() {
   const int group = state_.group;
   if (group < 0) return;
+  state_.group_first = true;
+  state_.rebase = true;
   state_.group = -1;
   SyncGroups::Instance().Leave(static_cast<uint32_t>(group), this);
+  wakeup_.Notify();
 }
 
 uint32_t CMPManager::SyncToAudio(int on) {
   if (!renderer_) return MP_E_NOT_READY;
+  // The group's clock plays no sound: frames that waited for it would block the pictures behind them.
+  if (state_.group >= 0 && !IsLive()) on = 0;
   state_.audio_clock = on != 0;
   return renderer_->SyncToAudio(on);
 }
@@ -61,7 +68,7 @@ uint32_t CMPManager::CalculateFiletimeByGolbeTime(const _MP_SYSTEM_TIME_* start,
   return start && time ? MillisecondsBetween(*start, *time) : 0;
 }
 
-// Play, pause, another speed or another position of one member starts the group's clock again.
+// Play, pause, stop, another speed or another position of one member starts the group's clock again.
 void CMPManager::RestartGroup() {
   const int group = state_.group;
   if (group >= 0) SyncGroups::Instance().RequestRestart(static_cast<uint32_t>(group));

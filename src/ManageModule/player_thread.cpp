@@ -247,11 +247,12 @@ void CMPManager::JudgePlayEnd(uint32_t result, uint32_t left) {
 
 bool CMPManager::IsPlayEnd(uint32_t result) {
   if (!IsEnd(result)) return false;
+  // In the order in which pictures pass, or one that moves on meanwhile would be missed.
+  std::shared_ptr<CDataCtrl> to_double;
+  if (renderer_->GetBackUpList(&to_double) == MP_OK && to_double && to_double->GetDataNode()) return false;
   uint32_t pictures = 0;
   renderer_->GetBufferValue(MP_BUFFER_VIDEO_WAITING, &pictures, kChannelVideo);
   if (pictures > 0 || !IsDecoderEmpty()) return false;
-  std::shared_ptr<CDataCtrl> to_double;
-  if (renderer_->GetBackUpList(&to_double) == MP_OK && to_double && to_double->GetDataNode()) return false;
   if (!state_.sound_on) {
     renderer_->ClearBuffer(MP_BUFFER_AUDIO, kChannelAudio);
     return true;

@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
+#include <functional>
+#include <new>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -60,6 +64,65 @@ TEST(Handles, ASafePlayerLivesUntilTheNextIsMade) {
   MP_DestroyHandle(second);
   MP_DestroyHandle(third);
   MP_DestroyHandle(Create(kSafe));
+}
+
+struct ActsOnClose : FakeSource {
+  uint32_t Close() override {
+    act();
+    return MP_OK;
+  }
+  std::function<void()> act;
+};
+
+// A new player often gets the address of one that has just gone.
+TEST(Handles, ALateDestructionHitsNoOtherPlayer) {
+  void* const players[2] = {Create(kSafe), Create(kSafe)};
+  const auto source = std::make_shared<ActsOnClose>();
+  source->act = [&] { MP_DestroyHandle(players[1]); };
+  g_factories.file_source = [&](ISourceStage*) { return source; };
+  ASSERT_EQ(MP_OpenFile(players[0], "film"), MP_OK);
+  g_factories = {};
+  for (void* const player : players) MP_DestroyHandle(player);
+  std::set<void*> made;
+  for (int i = 0; i < 3; ++i) made.insert(Create(kSafe));
+  EXPECT_EQ(std::ranges::count_if(made, IsAlive), 3);
+  for (void* const player : made) MP_DestroyHandle(player);
+}
+
+TEST(Handles, LackOfMemoryIsAnAnswer) {
+  void* const player = Create(kSafe);
+  g_factories.file_source = [](ISourceStage*) -> std::shared_ptr<ISource> { throw std::bad_alloc(); };
+  EXPECT_EQ(MP_OpenFile(player, "film"), MP_E_NO_MEMORY);
+  g_factories = {};
+  MP_DestroyHandle(player);
+}
+
+TEST(Handles, ADragInAnotherViewFollowsHowThatOneHangs) {
+  // A view's number is its type.
+  struct Views : FakeRenderer {
+    uint32_t FEC_GetParam(int view, tagFECParam* param) override { return param->type = view, MP_OK; }
+  };
+  g_factories.renderer = [](IRendererStage*, uint32_t, void*) { return std::make_shared<Views>(); };
+  void* const player = Create(kDirect);
+  MP_SetVideoWindow(player, nullptr, 0, 0);
+  struct Case {
+    uint32_t other;
+    tagPTZParam to;
+    uint32_t result;
+    tagPTZParam moved;
+  };
+  for (const Case& is :
+       {Case{0x201, {1.1f, 0.6f}, MP_OK, {0.65f, 0.55f}}, Case{0x202, {1.1f, 0.6f}, MP_OK, {0.53f, 0.55f}},
+        Case{0x203, {1.1f, 0.6f}, MP_OK, {0.65f, 0.45f}}, Case{0x103, {0.9f, 0.6f}, MP_OK, {0.55f, 0.55f}},
+        Case{0x103, {1.1f, 0.6f}, MP_E_PARAMETER, {0, 0}}}) {
+    tagPTZParam moved = {};
+    EXPECT_EQ(MP_FEC_PTZ2WindowEx(player, 0x101, is.other, {0.6f, 0.5f}, {1, 0.5f}, is.to, &moved.x, &moved.y),
+              is.result);
+    EXPECT_NEAR(moved.x, is.moved.x, 1e-5) << is.other;
+    EXPECT_NEAR(moved.y, is.moved.y, 1e-5) << is.other;
+  }
+  MP_DestroyHandle(player);
+  g_factories = {};
 }
 
 // Whoever closes the player waits for its callbacks, and they call the player.

@@ -493,8 +493,16 @@ class ToySound final : public FakeRenderer {
   explicit ToySound(Toy& toy) : toy_(toy) { queue_->Init(); }
 
   uint32_t InputData(uint8_t* data, uint32_t length, void* tag) override {
-    std::lock_guard lock(mutex_);
-    return queue_->InputMainData(data, length, nullptr, 0, kDataAudio, static_cast<_WAVE_INFO_TAG*>(tag));
+    std::unique_lock lock(mutex_);
+    const uint32_t result =
+        queue_->InputMainData(data, length, nullptr, 0, kDataAudio, static_cast<_WAVE_INFO_TAG*>(tag));
+    lock.unlock();
+    if (!by_clock_) RenderData(0);
+    return result;
+  }
+  uint32_t SyncToAudio(int on) override {
+    by_clock_ = on != 0;
+    return MP_OK;
   }
   uint32_t RenderData(int) override {
     std::lock_guard lock(mutex_);
@@ -543,6 +551,7 @@ class ToySound final : public FakeRenderer {
   std::mutex mutex_;
   const std::unique_ptr<CDataCtrl> queue_ = std::make_unique<CDataCtrl>(15, kFrameBytes, 0, 0, 0);
   int64_t free_at_ = 0;
+  std::atomic<bool> by_clock_ = true;  // else a frame is played as it comes
 };
 
 }  // namespace

@@ -35,7 +35,8 @@ class Doubler : public ::testing::Test {
     picture.type = kRenderYv12;
     picture.width = width;
     picture.height = kHeight;
-    picture.frame_number = numbered ? number : 0;
+    picture.frame_number = numbered ? number : number % 2;
+    picture.container_frame_number = numbered ? number : 0;
     picture.time_stamp = number * 40;
     picture.frame_rate = 25;
     std::vector<uint8_t> data(kSize, brightness);
@@ -87,10 +88,16 @@ TEST_F(Doubler, PassesOnWhatItCanNotDouble) {
   EXPECT_EQ(frame_rate, 25);
 }
 
+TEST_F(Doubler, LeavesAPictureAloneThatIsShorterThanItsSize) {
+  Decode(1, 10, kWidth + 16);
+  Decode(2, 20, kWidth + 16);
+  EXPECT_EQ(Displayed(2), (Pictures{{40, 10}, {80, 20}}));
+}
+
 TEST_F(Doubler, QueuesNothingFromBeforeAClearing) {
   // A full screen keeps the doubler at it.
   for (uint32_t i = 0; i < 16; ++i) Decode(i, 1);
-  ASSERT_TRUE(Toy::Until([&] { return module->display->GetSpareNodeCount() < 2; }));
+  ASSERT_TRUE(Toy::Until([&] { return module->display->GetSpareNodeCount() == 0; }));
   {
     const auto hold = doubler.Forget();
     module->aside->ClearBufferList();

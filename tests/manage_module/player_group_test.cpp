@@ -61,23 +61,21 @@ TEST(CalendarTime, TellsWhatToDoWithTheNextFrame) {
     FrameDue due;
   };
   for (const Case& is : {
-           Case{2000, 1990, 1, false, false, FrameDue::kNow},
-           Case{2000, 1000, 1, false, false, FrameDue::kWait},
-           Case{2000, 1000, 2, false, false, FrameDue::kNow},
-           Case{2000, 3990, 0.5, false, false, FrameDue::kNow},
-           Case{2000, 2100, 1, false, true, FrameDue::kRebase},
-           Case{8000, 2100, 4, false, true, FrameDue::kDrop},
-           Case{8000, 2100, 4, false, false, FrameDue::kRebase},
-           Case{31000, 500, 1, false, false, FrameDue::kFar},
-           Case{-500, 0, 1, false, false, FrameDue::kRebase},
-           Case{-1000, 1000, 1, true, false, FrameDue::kNow},
+           Case{2000, 1990, 1, false, false, FrameDue::kNow}, Case{2000, 1000, 1, false, false, FrameDue::kWait},
+           Case{2000, 1000, 2, false, false, FrameDue::kNow}, Case{2000, 3990, 0.5, false, false, FrameDue::kNow},
+           Case{2000, 2100, 1, false, true, FrameDue::kRebase}, Case{8000, 2100, 4, false, true, FrameDue::kDrop},
+           Case{8000, 2100, 4, false, false, FrameDue::kRebase}, Case{31000, 500, 1, false, false, FrameDue::kFar},
+           Case{-500, 0, 1, false, false, FrameDue::kRebase}, Case{-1000, 1000, 1, true, false, FrameDue::kNow},
            Case{500, 0, 1, true, false, FrameDue::kRebase},
+           Case{2000, 0, 1, true, false, FrameDue::kRebase},  // in the next year
        }) {
     EXPECT_EQ(CompareSystemTime(Calendar(reference), is.elapsed, Calendar(reference + milliseconds(is.ms)), is.speed,
                                 is.reverse, is.more_waiting),
               is.due)
         << is.ms << ' ' << is.elapsed;
   }
+  EXPECT_EQ(CompareSystemTime(Calendar(reference + milliseconds(2000)), 0, Calendar(reference), 1, true, false),
+            FrameDue::kWait);
 }
 
 // How far the pictures of two players are usually apart.
@@ -128,6 +126,80 @@ TEST(PlayerGroup, NobodyWaitsForAMemberThatDoesNotPlay) {
   // Its pictures lie so far apart that it doesn't wait for them either.
   ASSERT_EQ(players[0].Play(), MP_OK);
   EXPECT_TRUE(Toy::Until([&] { return toy.ShownCount() == 5; }));
+}
+
+struct Member : CMPManager {
+  Member() : CMPManager(nullptr, 0) {
+    Init();
+    OpenFile("toy");
+    SetVideoWindow(nullptr, 0, 0);
+    EXPECT_EQ(SetSyncGroup(2), MP_OK);
+  }
+  // -1 before the first picture.
+  int64_t OnScreen() {
+    _MP_FRAME_INFO_ frame = {};
+    return GetCurrentFrameInfo(&frame, 0) == MP_OK && frame.time_per_frame > 0 ? int64_t{frame.frame_number} : -1;
+  }
+};
+
+// Shorter than the waits that these tests are about.
+constexpr int kSoon = 15000;
+
+TEST(PlayerGroup, GoesOnAtOnceWhenAMemberEnds) {
+  const std::function<uint32_t(Member&)> ends[] = {&Member::Stop, &Member::Close,
+                                                   [](Member& member) { return member.SetSyncGroup(UINT32_MAX); }};
+  for (const auto& end : ends) {
+    Toy toy({.frames = 5, .interval = 29000});
+    Member one;
+    Member other;
+    ASSERT_EQ(one.Play(), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return one.OnScreen() >= 0; }));
+    ASSERT_EQ(other.Play(), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return other.OnScreen() >= 0; }));
+    const int64_t before = other.OnScreen();
+    ASSERT_EQ(end(one), MP_OK);
+    EXPECT_TRUE(Toy::Until([&] { return other.OnScreen() > before; }, kSoon));
+  }
+}
+
+TEST(PlayerGroup, NobodyWaitsForAMemberThatItsCallbackStopped) {
+  Toy toy({.frames = 5, .interval = 50000});
+  Member stopped;
+  Member other;
+  std::atomic<int> shown = 0;
+  toy.on_display = [&](const Shown&) {
+    if (shown == 0) stopped.Stop();
+    ++shown;
+  };
+  ASSERT_EQ(stopped.Play(), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return shown == 1; }));
+  ASSERT_EQ(other.Play(), MP_OK);
+  EXPECT_TRUE(Toy::Until([&] { return shown == 6; }, kSoon));
+}
+
+TEST(PlayerGroup, ReversePlayGoesOnAtNormalSpeed) {
+  Toy toy({.frames = 100, .interval = 1000});
+  Member member;
+  ASSERT_EQ(member.Play(), MP_OK);
+  ASSERT_EQ(member.SetPlayPosition(MP_POS_FRAME, {.number = 99}), MP_OK);
+  ASSERT_EQ(member.BackPlay(), MP_OK);
+  ASSERT_EQ(member.SetPlaySpeed(16), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return member.OnScreen() < 78; }));
+  ASSERT_EQ(member.SetPlaySpeed(1), MP_OK);
+  const int64_t before = member.OnScreen();
+  EXPECT_TRUE(Toy::Until([&] { return member.OnScreen() + 1 < before; }, kSoon));
+}
+
+TEST(PlayerGroup, SoundHoldsNoMemberUp) {
+  Toy toy({.frames = 60, .interval = 10, .has_sound = true});
+  Member member;
+  ASSERT_EQ(member.SetSkipType(MP_SKIP_AUDIO, 0, 1), MP_OK);
+  // It asks for its own clock, and stays a member, being stopped.
+  member.Stop();
+  ASSERT_EQ(member.SetSyncGroup(UINT32_MAX), MP_OK);
+  ASSERT_EQ(member.Play(), MP_OK);
+  EXPECT_TRUE(Toy::Until([&] { return toy.ShownCount() == 60; }, kSoon));
+  EXPECT_FALSE(toy.TakeHeard().empty());
 }
 
 TEST(PlayerGroup, HoldsSixteenPlayersThatComeAndGo) {

@@ -88,6 +88,7 @@ TEST_F(PlayerOptions, KeepsTheBytesOfTheKeyUntilItCloses) {
   std::fill(std::begin(bytes), std::end(bytes), 1);
   _MP_DECRYPT_KEY_ key = {};
   player.GetDecryptKey(&key, 0);
+  EXPECT_EQ(player.SetDecryptKey(key, 0), MP_OK);
   EXPECT_EQ(key.length, 128u);
   EXPECT_EQ(Lines({std::to_string(key.key[0]), std::to_string(key.key[2])}), (Lines{"7", "9"}));
   EXPECT_EQ(player.SetDecryptKey({1, 256, bytes}, 0), MP_E_PARAMETER);

@@ -124,6 +124,15 @@ TEST(Pictures, WaitForTheFrameDoublerAndComeBackWhenItEnds) {
   module.SetMotionFlowType(0);
   EXPECT_EQ(renderer->Input(4), MP_OK);
   EXPECT_EQ(DrawAll(*renderer), (std::vector<uint32_t>{1, 2, 3, 4}));
+
+  // The last ones of a file, behind a queue that is empty or full.
+  for (const uint32_t queued : {0, 6}) {
+    for (uint32_t i = 0; i < queued; ++i) ASSERT_EQ(renderer->Input(i), MP_OK);
+    module.SetMotionFlowType(1);
+    for (uint32_t i = 0; i < 3; ++i) ASSERT_EQ(renderer->Input(queued + i), MP_OK);
+    module.SetMotionFlowType(0);
+    EXPECT_EQ(DrawAll(*renderer).size(), queued + 3);
+  }
 }
 
 struct Heard {

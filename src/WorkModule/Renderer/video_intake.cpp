@@ -76,7 +76,8 @@ uint32_t CVideoDisplay::QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA
   return MP_OK;
 }
 
-// Pictures that were waiting for the frame doubler when it was switched off go to the screen first.
+// Pictures that were waiting for the frame doubler when it was switched off go to the screen first, as it
+// makes room: they may be the last of their file.
 uint32_t CVideoDisplay::DrainBackUp() {
   const std::shared_ptr<CDataCtrl>& back_up = queues_[kBackUp];
   if (!back_up || reverse_.on || motion_flow_ != 0) return MP_OK;
@@ -249,5 +250,6 @@ uint32_t CVideoDisplay::SetMotionFlowType(uint32_t mode) {
   if (mode > 2) return MP_E_PARAMETER;
   CMPLock lock(main_mutex_);
   motion_flow_ = mode;
+  DrainBackUp();
   return MP_OK;
 }

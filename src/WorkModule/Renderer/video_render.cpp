@@ -92,6 +92,7 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
     if (next->kind == kDataNoPicture) {
       DATA_NODE* const shown = queues_[kMain]->GetHangDataNode();
       queues_[kMain]->CommitRead();
+      DrainBackUp();
       lock.Leave();
       if (shown) DrawInWindows(*shown, region, region, true);
       return MP_OK;
@@ -109,6 +110,7 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
     queues_[kMain]->CommitRead();
     // From here on it is the picture on screen, which only this thread replaces.
     picture = queues_[kMain]->GetHangDataNode();
+    DrainBackUp();
   }
   if (!picture) return MP_E_NO_PICTURE;
   if (!is_wanted) return MP_OK;
@@ -247,6 +249,7 @@ uint32_t CVideoDisplay::ThrowOneFrameData() {
   if (next->extra_length) TellDisplays(next->extra, next->extra_length, next->frame.time_stamp);
   queues_[kMain]->CommitRead();
   queues_[kMain]->GetHangDataNode();
+  DrainBackUp();
   return MP_OK;
 }
 
