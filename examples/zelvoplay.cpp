@@ -219,6 +219,8 @@ int Play(const Options& options, Playback& playback, int port) {
   }
   const bool with_sound = !options.Writes() || !options.sound.empty();
   if (with_sound) Zelvo_PlaySound(port);
+  // At high speeds large pictures would be left out but for the key frames.
+  if (!with_sound) Zelvo_SetDecodeFrameType(port, 6);
   if (!Zelvo_Play(port, handle)) return Fail("cannot play", port);
   if (!with_sound && !live) {
     while (Zelvo_Fast(port)) continue;

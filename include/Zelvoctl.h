@@ -358,7 +358,8 @@ ZELVO_API int Zelvo_RenderPrivateData(int port, unsigned int kind, int on);
 /* ---------------------------------------------------------------- Snapshots */
 
 /* The picture on screen, while something plays, as a BMP of 32 bits a pixel. The buffer has width x height x 4 + 54
- * bytes or more, else ZELVO_SMALL_BUFFER. */
+ * bytes or more, else ZELVO_SMALL_BUFFER. A picture of 704 x 240 or 704 x 288 counts as one field: every snapshot and
+ * conversion of it has twice the height, and its BMP needs twice the room, else ZELVO_BUFFER_FULL. */
 ZELVO_API int Zelvo_GetBMP(int port, unsigned char* buffer, unsigned int buffer_size, unsigned int* size);
 /* The same as a JPEG, in a buffer of width x height x 3 / 2 bytes or more. */
 ZELVO_API int Zelvo_GetJPEG(int port, unsigned char* buffer, unsigned int buffer_size, unsigned int* size);

@@ -10,7 +10,6 @@
 namespace {
 
 constexpr int kBmpDepth = 24;
-constexpr int kFieldToFrame = 2;  // a field is saved at twice its height
 
 int GetPicture(int port, _MP_PICTURE_ format, unsigned char* buffer, unsigned int buffer_size, unsigned int* size) {
   PortCall call(port);
@@ -35,17 +34,20 @@ bool Converts(int type, int width, int height) {
 
 using Convert = decltype(&Zelvo_ConvertToJpeg);
 
-int ConvertToFile(Convert convert, char* data, int size, int width, int height, int type, const char* path,
-                  int64_t capacity) {
+int ConvertToFile(Convert convert, char* data, int size, int width, int height, int type, const char* path) {
   if (!path) return 0;
   ZR_FILE file = ZR_OpenFile(path, kOpenWrite);
   if (!file) return 0;
   int length = 0;
+  int capacity = 0;
   ZR_AlignedPtr<char> buffer;
-  if (Converts(type, width, height))
-    buffer.reset(static_cast<char*>(ZR_Aligned_Malloc(static_cast<size_t>(capacity), 64)));
-  bool written = buffer &&
-                 convert(data, size, width, height, type, buffer.get(), static_cast<int>(capacity), &length) &&
+  if (Converts(type, width, height)) {
+    // Room for the bitmap of a field, which is saved at twice its height; no JPEG is larger. Zeroed, since pixels
+    // that are not converted are saved too.
+    capacity = width * height * 2 * 4 + static_cast<int>(kBmpHeaderSize);
+    buffer.reset(static_cast<char*>(ZR_Aligned_Calloc(static_cast<size_t>(capacity), 64)));
+  }
+  bool written = buffer && convert(data, size, width, height, type, buffer.get(), capacity, &length) &&
                  ZR_WriteFile(file, static_cast<uint32_t>(length), buffer.get()) == static_cast<uint32_t>(length);
   return ZR_CloseFile(file) == 0 && written;
 }
@@ -104,14 +106,11 @@ int Zelvo_ConvertToBmp(char* data, int size, int width, int height, int type, ch
 }
 
 int Zelvo_ConvertToJpegFile(char* data, int size, int width, int height, int type, char* path) {
-  // Small noisy pictures can take more than their samples.
-  return ConvertToFile(Zelvo_ConvertToJpeg, data, size, width, height, type, path,
-                       int64_t{width} * height * 2 * kFieldToFrame + 4096);
+  return ConvertToFile(Zelvo_ConvertToJpeg, data, size, width, height, type, path);
 }
 
 int Zelvo_ConvertToBmpFile(char* data, int size, int width, int height, int type, char* path) {
-  return ConvertToFile(Zelvo_ConvertToBmp, data, size, width, height, type, path,
-                       int64_t{width} * height * 4 * kFieldToFrame + kBmpHeaderSize);
+  return ConvertToFile(Zelvo_ConvertToBmp, data, size, width, height, type, path);
 }
 
 int ZElvo_ConvertToBmpFile(char* data, int size, int width, int height, int type, char* path) {

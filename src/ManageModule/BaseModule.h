@@ -161,32 +161,24 @@ class CModuleStage : public CBaseModule {
   // prepare(module, settings) gives it all that was kept.
   template <class Create, class Prepare>
   ModulePtr Obtain(uint32_t channel, uint32_t kind, Create create, Prepare prepare) {
-    ModulePtr old;
-    Settings settings;
-    uint64_t version;
-    {
-      std::lock_guard lock(mutex_);
-      Slot& slot = slots_[channel];
+    for (Slot& slot = slots_[channel];;) {
+      std::unique_lock lock(mutex_);
       if (slot.module && slot.kind == kind) return slot.module;
-      old = std::exchange(slot, {}).module;
-      settings = settings_;
-      version = version_;
-    }
-    old.reset();
-    ModulePtr made = create(settings);
-    while (made) {
+      ModulePtr old = std::exchange(slot, {}).module;
+      const Settings settings = settings_;
+      const uint64_t version = version_;
+      lock.unlock();
+      old.reset();
+      const ModulePtr made = create(settings);
+      if (!made) return nullptr;
       prepare(*made, settings);
-      std::lock_guard lock(mutex_);
-      Slot& slot = slots_[channel];
-      if (slot.module && slot.kind == kind) return slot.module;
-      if (version == version_) {
-        old = std::exchange(slot, {made, kind}).module;
-        break;
+      std::lock_guard again(mutex_);
+      // Otherwise it is made anew: preparing it once more would leave it a callback that was taken back meanwhile.
+      if (version == version_ && !slot.module) {
+        slot = {made, kind};
+        return made;
       }
-      settings = settings_;
-      version = version_;
     }
-    return made;
   }
 
   // Lets a module go that was just made and is of no use.

@@ -79,6 +79,9 @@ uint32_t CMPManager::OpenFile(const char* path) {
   if (const uint32_t result = source_->OpenFile(path, &channels)) return result;
   state_.channel_count = channels;
   state_.is_file = true;
+  // The stages may still have the open mode of a stream that was refused.
+  renderer_->SetStreamMode(-1);
+  splitter_->SetStreamMode(-1);
   state_.stream_mode = -1;
   state_.status = MP_STATUS_OPENED;
   return MP_OK;

@@ -48,6 +48,7 @@ uint32_t CRenderer::RenderData(int value, uint32_t channel) {
 }
 
 uint32_t CRenderer::Refresh(int region, uint32_t channel) {
+  if (static_cast<uint32_t>(region) >= kDisplayRegions) return MP_E_PARAMETER;
   return Forward(channel, MP_E_ORDER, &IRenderer::Refresh, region);
 }
 
@@ -119,10 +120,12 @@ uint32_t CRenderer::GetSystemTime(_MP_SYSTEM_TIME_& time, uint32_t channel) {
 }
 
 uint32_t CRenderer::GetPictureData(_MP_PICDATA_INFO_* info, int region, uint32_t channel) {
+  if (static_cast<uint32_t>(region) >= kDisplayRegions) return MP_E_PARAMETER;
   return Forward(channel, MP_E_ORDER, &IRenderer::GetPictureData, info, region);
 }
 
 uint32_t CRenderer::GetPictureFile(_MP_PICFILE_INFO_* info, int region, uint32_t channel) {
+  if (static_cast<uint32_t>(region) >= kDisplayRegions) return MP_E_PARAMETER;
   return Forward(channel, MP_E_ORDER, &IRenderer::GetPictureFile, info, region);
 }
 

@@ -17,14 +17,12 @@ CSplitter::~CSplitter() {
 
 CSplitter::ModulePtr CSplitter::GetProxy(uint32_t format, uint32_t channel) {
   if (channel >= kStageChannels) return nullptr;
-  decltype(SplitterSettings::skip) skips = {};  // as the module was told: the settings may change meanwhile
   return Obtain(
       channel, format, [&](const SplitterSettings&) { return CreateSplitter(this, format, channel, port_); },
       [&](ISplitter& module, const SplitterSettings& kept) {
         for (_MP_SKIP_TYPE_ type = 0; type < kept.skip.size(); ++type) {
-          if (kept.skip[type] != skips[type]) module.SetSkipType(type, kept.skip[type]);
+          if (kept.skip[type]) module.SetSkipType(type, 1);
         }
-        skips = kept.skip;
         if (kept.has_key) module.SetDcryptKey({kept.key_type, kept.key_bits, kept.key.data()});
         const SplitterSettings::Channel& own = kept.channel[channel];
         module.RegisterDecryptCallBack(own.watermark.function, own.watermark.user);

@@ -22,9 +22,9 @@ class AudioPlay : public SoundFile {
     return {1, 1, rate, rate * 2, 2, 16, kFrameSamples * 2, time};
   }
 
-  uint32_t Input(int level) {
+  uint32_t Input(int level, uint32_t rate = kRate) {
     std::vector<int16_t> samples(kFrameSamples, static_cast<int16_t>(level * kLevelStep));
-    _WAVE_INFO_TAG format = Format(kRate, static_cast<uint32_t>(level) * 20);
+    _WAVE_INFO_TAG format = Format(rate, static_cast<uint32_t>(level) * 20);
     return play_.InputData(reinterpret_cast<uint8_t*>(samples.data()), kFrameSamples * 2, &format);
   }
 
@@ -65,6 +65,28 @@ TEST_F(AudioPlay, PlaysEveryFrameOnceAlsoWhenFeedingStopsForAWhile) {
   for (int i = 0; i < 600 && Heard() != expected; ++i) std::this_thread::sleep_for(milliseconds(100));
   std::this_thread::sleep_for(milliseconds(200));  // nothing comes again
   EXPECT_EQ(Heard(), expected);
+}
+
+TEST_F(AudioPlay, FramesThatWaitKeepTheirRateWhenAnotherOneComes) {
+  ASSERT_EQ(Input(60), MP_OK);
+  ASSERT_EQ(play_.SetVolume(0xFFFF), MP_OK);
+  ASSERT_EQ(Input(70, 2 * kRate), MP_OK);
+  // Samples of that level, but for the edges that resampling rounds off.
+  const auto play = [&](int level) {
+    const auto count = [&] {
+      int samples = 0;
+      for (const auto& run : Heard()) samples += std::abs(run.first - level) <= 4 ? run.second : 0;
+      return samples;
+    };
+    play_.RenderData(0);
+    for (int i = 0; i < 600 && count() == 0; ++i) std::this_thread::sleep_for(milliseconds(100));
+    // The file is written in blocks.
+    const auto written = std::filesystem::file_size(folder_ / "played");
+    while (std::filesystem::file_size(folder_ / "played") == written) std::this_thread::sleep_for(milliseconds(20));
+    return count();
+  };
+  EXPECT_NEAR(play(60), kFrameSamples, 10);
+  EXPECT_NEAR(play(70), kFrameSamples / 2, 10);
 }
 
 TEST_F(AudioPlay, WaitsToBeAskedUnlessSoundRunsFree) {

@@ -36,7 +36,7 @@ TEST(CalendarTime, AgreesWithTheStandardCalendar) {
   const sys_days first = std::chrono::year(2000) / 1 / 1;
   std::mt19937 random(1);
   const auto any = [&](int64_t from, int64_t to) { return std::uniform_int_distribution<int64_t>(from, to)(random); };
-  constexpr int64_t kCentury = 36525LL * 24 * 3600 * 1000;
+  constexpr int64_t kCentury = 36890LL * 24 * 3600 * 1000;  // with 2100, which is no leap year
   for (int i = 0; i < 20000; ++i) {
     const sys_time<milliseconds> start = first + milliseconds(any(0, kCentury));
     // Years apart, or around the next midnight.

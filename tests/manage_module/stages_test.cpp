@@ -226,14 +226,37 @@ TEST_F(Stages, AStreamIsNotOpenedForWhomWantsAFileIndex) {
 }
 
 TEST_F(Stages, ASettingMadeWhileAModuleIsBeingMadeIsNotLost) {
+  decoder.RegisterDecodeCB([](void*, const _MP_FRAME_INFO_*, void*, int) {}, nullptr, 0);
   const auto make = g_factories.decoder;
   g_factories.decoder = [&](IDecoderStage* stage, uint32_t codec, uint32_t channel) {
-    decoder.SetDecodeType(11, 0);  // the application, meanwhile
+    if (!decoder_module[0]) {  // the application, meanwhile
+      decoder.SetDecodeType(11, 0);
+      decoder.RegisterDecodeCB(nullptr, nullptr, 0);
+    }
     return make(stage, codec, channel);
   };
   Push(splitter, 0, kCodecH264, &left);
   const Lines calls = decoder_module[0]->Calls();
   EXPECT_NE(std::find(calls.begin(), calls.end(), "SetDecodeType 163"), calls.end());
+  EXPECT_EQ(std::count(calls.begin(), calls.end(), "RegisterDecodeCB"), 0) << "a callback that was taken back";
+}
+
+TEST_F(Stages, RegionsAndChannelsThatDontExistAreRefused) {
+  ASSERT_EQ(renderer.SetVideoWindow(nullptr, 0, 0), MP_OK);
+  for (const auto& [index, number] : {std::pair{4, 0}, {-1, 0}, {0, 8}, {0, -1}}) {
+    SCOPED_TRACE(testing::Message() << "region " << index << ", channel " << number);
+    const auto region = static_cast<uint32_t>(index);
+    const auto channel = static_cast<uint32_t>(number);
+    int value = 0;
+    EXPECT_EQ(renderer.SetVideoWindow(nullptr, region, channel), MP_E_PARAMETER);
+    EXPECT_EQ(renderer.SetDisplayRegion(nullptr, region, channel), MP_E_PARAMETER);
+    EXPECT_EQ(renderer.SetVideoEffect(MP_EFFECT_HUE, 1, region, channel), MP_E_PARAMETER);
+    EXPECT_EQ(renderer.GetVideoEffect(MP_EFFECT_HUE, &value, region, channel), MP_E_PARAMETER);
+    EXPECT_EQ(renderer.RegisterDrawCB(nullptr, nullptr, region, channel), MP_E_PARAMETER);
+    EXPECT_EQ(renderer.Refresh(index, channel), MP_E_PARAMETER);
+    EXPECT_EQ(renderer.GetPictureData(nullptr, index, channel), MP_E_PARAMETER);
+    EXPECT_EQ(renderer.GetPictureFile(nullptr, index, channel), MP_E_PARAMETER);
+  }
 }
 
 // The reading thread replaces decoders while the display and the application ask and set.

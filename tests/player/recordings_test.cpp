@@ -70,6 +70,19 @@ void PlayLive(Player& player, const std::string& name, const writers::ByteString
   ASSERT_TRUE(Zelvo_Play(port, nullptr)) << name;
 }
 
+TEST(Recordings, AFilePlaysAfterAStreamThatWasRefused) {
+  Player player;
+  const int port = player.Port();
+  ASSERT_TRUE(Zelvo_SetFileRefCallBack(
+      port, [](int, void*) {}, nullptr));
+  ASSERT_FALSE(Zelvo_OpenStream(port, HeaderFor(".mp4").data(), kMediaHeaderSize, 1 << 20));
+  ASSERT_TRUE(Zelvo_OpenFile(port, TEST_DATA_DIR "/player/large.mp4"));
+  player.Collect(1);
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Checksums(), ExpectedPictures("large"));
+}
+
 TEST(Recordings, StreamsInPiecesGiveWhatWentIn) {
   for (const std::string name : kRecordings) {
     if (name == "plain.avi") continue;

@@ -171,8 +171,11 @@ TEST(DataCtrl, CommitsAfterAClearChangeNothing) {
   EXPECT_EQ(queue.CommitRead(), 0);
   EXPECT_EQ(queue.CommitWrite(), 0);
   for (uint32_t id : {2, 3}) ASSERT_EQ(frames.Put(queue, id), MP_OK);
-  EXPECT_EQ(queue.CommitWrite(), 0) << "a full queue";
   EXPECT_EQ(frames.Id(queue.GetDataNode()), 2u);
+  ASSERT_EQ(queue.CommitRead(), 1);
+  ASSERT_EQ(frames.Put(queue, 4), MP_OK);
+  EXPECT_EQ(queue.CommitWrite(), 0) << "a full queue, the frame read last in its free slot";
+  EXPECT_EQ(frames.Id(queue.GetDataNode()), 3u);
 }
 
 TEST(DataCtrl, ChangesItsDecodeEngineWhileFilled) {

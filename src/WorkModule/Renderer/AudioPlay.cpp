@@ -54,15 +54,28 @@ uint32_t CAudioPlay::Open(const _WAVE_INFO_TAG& format) {
   return adjusted == kSoundOk || adjusted == kSoundNotSupported ? MP_OK : MP_E_SOUND_OUTPUT;
 }
 
+uint32_t CAudioPlay::OpenFor(const _WAVE_INFO_TAG& format) {
+  if (!reopen_ && format.channels == format_.channels && format.samples_per_second == format_.samples_per_second &&
+      format.bytes_per_second == format_.bytes_per_second) {
+    return MP_OK;
+  }
+  const uint32_t result = Initial(format);
+  reopen_ = result != MP_OK;
+  return result;
+}
+
+// False when the output has no room for it now. Without an output nothing waits.
+bool CAudioPlay::Offer(const DATA_NODE& frame) {
+  return !output_ || OpenFor(frame.wave) != MP_OK || AR_InputData(output_, frame.data, frame.data_length) == kSoundOk;
+}
+
 uint32_t CAudioPlay::InputData(uint8_t* pcm, uint32_t length, void* format) {
   if (!pcm || !format) return MP_E_PARAMETER;
   const CMPLock lock(mutex_);
   const auto& tag = *static_cast<const _WAVE_INFO_TAG*>(format);
-  reopen_ = reopen_ || tag.channels != format_.channels || tag.samples_per_second != format_.samples_per_second ||
-            tag.bytes_per_second != format_.bytes_per_second;
-  if (reopen_) {
-    if (const uint32_t result = Initial(tag); result != MP_OK) return result;
-    reopen_ = false;
+  // Frames that wait need the output as it is.
+  if (reopen_ || !queue_ || !queue_->GetDataNode()) {
+    if (const uint32_t result = OpenFor(tag); result != MP_OK) return result;
   }
   if (!queue_) {
     std::unique_ptr<CDataCtrl> queue(new (std::nothrow) CDataCtrl(kQueueFrames, length, 0, 0, 1));
@@ -80,7 +93,7 @@ uint32_t CAudioPlay::RenderData(int) {
   if (!queue_) return MP_E_ORDER;
   const DATA_NODE* const frame = queue_->GetDataNode();
   if (!frame) return MP_OK;
-  const bool taken = !output_ || AR_InputData(output_, frame->data, frame->data_length) == kSoundOk;
+  const bool taken = Offer(*frame);
   // Live sound that the output has no room for would only come late.
   if (taken || stream_mode_ == 0) queue_->CommitRead();
   return MP_OK;
@@ -91,7 +104,7 @@ uint32_t CAudioPlay::PushRemainData() {
   if (!queue_) return MP_E_ORDER;
   const DATA_NODE* const frame = queue_->GetDataNode();
   if (!frame || !output_) return MP_OK;
-  if (AR_InputData(output_, frame->data, frame->data_length) == kSoundOk) queue_->CommitRead();
+  if (Offer(*frame)) queue_->CommitRead();
   return MP_E_END_OF_DATA;
 }
 

@@ -41,6 +41,8 @@ class CAudioPlay final : public IRenderer {
  private:
   uint32_t Initial(const _WAVE_INFO_TAG& format);
   uint32_t Open(const _WAVE_INFO_TAG& format);
+  uint32_t OpenFor(const _WAVE_INFO_TAG& format);
+  bool Offer(const DATA_NODE& frame);
 
   void* const window_;
   std::atomic<int> display_mode_ = 0;
