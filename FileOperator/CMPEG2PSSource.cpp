@@ -24,13 +24,13 @@ class LastFrame {
     if (!in_run_) Set(frame, frame.number, frame.time);
   }
   uint32_t number = 0;
-  uint64_t time = 0;
+  uint64_t end_time = 0;  // ms
   MEDIA_SYSTEM_TIME device_time = {};
 
  private:
   void Set(const Frame& frame, uint32_t its_number, uint64_t its_time) {
     number = its_number;
-    time = its_time;
+    end_time = EndTime(end_time, its_time / kTicksPerMs);
     device_time = frame.device_time;
   }
   bool in_run_ = false;
@@ -70,7 +70,7 @@ uint32_t CMPEG2PSSource::GetFileInfo() {
   }
   video.first_frame = numbered_ ? first_frame_ : kNotNumbered;
   video.last_frame = numbered_ ? last.number : kNotNumbered;
-  video.end_time = last.time / kTicksPerMs;
+  video.end_time = last.end_time;
   *video.absolute_end = last.device_time;
   constexpr uint32_t kSmartCoded = 4;
   video.flags = frames.IsSmart() ? kSmartCoded : 0;

@@ -21,6 +21,8 @@ struct Frame {
   uint64_t time;  // ticks
   uint32_t width;
   uint32_t height;
+
+  uint64_t ShownMs() const { return (time - (type == kFrameB ? kFrameInterval : 0)) / kTicksPerMs; }
 };
 
 // The video frames of a transport stream.
@@ -115,7 +117,7 @@ uint32_t CMPEG2TSSource::GetFileInfo() {
   video.first_frame = video.last_frame = kNotNumbered;
   video.start_time = video.end_time = first_time_;
   if (file_.Size() > kLastPart) frames.MoveTo(file_.Size() - kLastPart);
-  while (frames.Next(&frame)) video.end_time = frame.time / kTicksPerMs;
+  while (frames.Next(&frame)) video.end_time = EndTime(video.end_time, frame.ShownMs());
 
   description_.TakeMediaHeader(header_, frames.HasAudio());
   return kFileOk;
@@ -132,7 +134,8 @@ bool CMPEG2TSSource::SetFileIndex() {
   for (Frame frame; frames.Next(&frame);) {
     if (IsStopped()) return false;
     SetWalked(frame.position);
-    ++count;
+    // What was cut out of open groups begins with B frames that lack their references.
+    if (keys_.GetNodeCount() != 1 || frame.ShownMs() >= first_time_) ++count;
     if (before > frame.time) TellRevised();
     before = frame.time;
     if (frame.type != kFrameI) continue;

@@ -40,7 +40,7 @@ uint32_t CVekSource::GetFileInfo() {
     const uint32_t more = std::max(group.pictures, 1u) - 1;
     const uint32_t rate = group.header.frame_rate ? group.header.frame_rate : 25;
     video.last_frame = group.header.number + more;
-    video.end_time = VekMilliseconds(group.header.time) + more * (1000 / rate);
+    video.end_time = EndTime(video.end_time, VekMilliseconds(group.header.time) + more * (1000 / rate));
     *video.absolute_end = VekUnpackTime(group.header.packed_time);
   }
   description_.TakeMediaHeader(header_, has_audio);

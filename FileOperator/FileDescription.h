@@ -77,3 +77,10 @@ class CKeyFrameList {
 
   std::deque<Node> nodes_;
 };
+
+// The end of a recording, in ms, after one more frame. B pictures come behind the one that is shown last; a longer way
+// back is a clock that was set.
+inline uint64_t EndTime(uint64_t end, uint64_t frame_time) {
+  constexpr uint64_t kReordered = 2000;
+  return frame_time < end && end - frame_time < kReordered ? end : frame_time;
+}

@@ -1,6 +1,7 @@
 #include "ZR_VDecode/ThreadedDecoder.h"
 
 #include <algorithm>
+#include <utility>
 
 int32_t ThreadedDecoder::DecodeOneFrame(const _ZR_VDEC_DECODE_PROC_INFO_STR_* frame,
                                         _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output, uint32_t* pictures) {
@@ -43,10 +44,11 @@ int32_t ThreadedDecoder::OperateDecodeThreads(_ZR_VDEC_THREADS_OPERATE_ENU_ oper
   }
 }
 
+// The memory stays for the next instance: every seek to an open group makes one, and fresh pages cost more than the
+// decoding.
 void ThreadedDecoder::Destroy() {
   if (decoder_) library_.wait_and_destroy(decoder_);
   decoder_ = nullptr;
-  for (auto& buffer : buffers_) buffer.reset();
 }
 
 int32_t ThreadedDecoder::Create(_VIDEO_DECODER_CREATE_PARAM_STRU& create, const _ZR_VDEC_INIT_INFO_STR_& init,
@@ -59,17 +61,14 @@ int32_t ThreadedDecoder::Create(_VIDEO_DECODER_CREATE_PARAM_STRU& create, const 
   create.threads = threads;
   if (library_.get_memory_size(&create) != int32_t{kCodecOk}) return kVdecCodec;
   for (int i = 0; i < kCodecBufferCount; ++i) {
+    if (std::exchange(buffer_sizes_[i], sizes[i]) != sizes[i]) buffers_[i].reset();
     if (sizes[i] == 0) continue;
-    buffers_[i].reset(ZR_Aligned_Malloc(sizes[i], 64));
+    if (!buffers_[i]) buffers_[i].reset(ZR_Aligned_Malloc(sizes[i], 64));
     buffers[i] = buffers_[i].get();
-    if (!buffers[i]) {
-      Destroy();
-      return kVdecMemory;
-    }
+    if (!buffers[i]) return kVdecMemory;
   }
   if (library_.create(&create, &decoder_) != int32_t{kCodecOk} || !decoder_) {
     decoder_ = nullptr;
-    Destroy();
     return kVdecCodec;
   }
   size_ = init;

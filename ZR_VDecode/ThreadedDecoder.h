@@ -60,6 +60,7 @@ class ThreadedDecoder : public IVBaseDecoder {
                              void* user);
 
   std::array<ZR_AlignedPtr<void>, kCodecBufferCount> buffers_;
+  uint32_t buffer_sizes_[kCodecBufferCount] = {};
   ZR_VDEC_CALLBACK callback_ = nullptr;
   void* user_ = nullptr;
   std::array<Submission, 6> submissions_ = {};  // no more frames are ever on their way

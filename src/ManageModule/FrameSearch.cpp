@@ -50,6 +50,24 @@ uint32_t FrameSearch::Run() {
   return found_ ? uint32_t{MP_OK} : failure_;
 }
 
+void FrameSearch::ReadBeginning() {
+  constexpr uint32_t kMostFrames = 50;  // a file may have no sound
+  uint32_t frames = 0;
+  bool heard = false;
+  const auto goes_on = [&] { return frames < (heard ? 1 : kMostFrames); };
+  source_.SetFirstReadDataFlag(0, kChannelVideo);
+  while (goes_on() && Read() == MP_OK) {
+    for (_MP_DATA_ frame = {}; goes_on() && Split(&frame) == MP_OK; frame = {}) {
+      const uint32_t channel = splitter_.PulledChannel(kChannelVideo);
+      heard |= channel == kChannelAudio;
+      if (channel != kChannelVideo || !frame.data || frames++ > 0) continue;
+      RENDER_PARA description = {};
+      _MP_DATA_ decoded = {nullptr, 0, &description};
+      decoder_.DecodeData(&frame, &decoded, kChannelVideo);
+    }
+  }
+}
+
 // The first end of the data lets the splitter hand out what it still holds, the second one ends the search.
 uint32_t FrameSearch::Read() {
   if (ended_ || (options_.read_by_splitter && reads_ > 0)) return MP_E_END_OF_DATA;
@@ -217,9 +235,8 @@ void FrameSearch::Take(const Picture& picture) {
     return;
   }
   if (!std::exchange(any_picture_, true)) {
-    first_number_ = picture.description.frame_number;
-    if (distance < 0 && first_number_ > 0 && options_.read_by_splitter && !options_.may_be_later &&
-        aim_.type == MP_POS_TIME) {
+    first_time_ = picture.description.time_stamp;
+    if (distance < 0 && !options_.may_be_later) {
       failure_ = MP_E_NOT_FOUND;
       return;
     }

@@ -29,7 +29,7 @@ class FrameSearch {
     bool reverse = false;
     bool smart = false;             // the file's key frames may depend on an earlier reference frame
     bool read_by_splitter = false;  // a file that its splitter reads: the source only names the frame
-    bool may_be_later = false;      // what comes first is shown, though it lies behind the time asked for
+    bool may_be_later = false;      // what comes first is shown, though it lies behind the aim
     bool may_lack_numbers = false;  // the container gives numbers only when the maker's devices wrote it
   };
 
@@ -37,13 +37,15 @@ class FrameSearch {
   FrameSearch(CSource& source, CSplitter& splitter, CDecoder& decoder, CRenderer& renderer, Aim aim, Options options,
               std::function<void()> show);
 
-  // MP_E_NOT_FOUND when the right picture went by, or when a file that its splitter reads was positioned behind the
-  // time asked for; MP_E_NOT_SUPPORTED when the frames carry no numbers; MP_E_END_OF_DATA when there was no picture.
+  // MP_E_NOT_FOUND when the right picture went by, or when the first one lies behind the aim;
+  // MP_E_NOT_SUPPORTED when the frames carry no numbers; MP_E_END_OF_DATA when there was no picture.
   uint32_t Run();
+  // Shows nothing: only lets splitter and decoder see the first picture and the first sound.
+  void ReadBeginning();
 
   // Of the data that the source gave last.
   uint32_t Consumed() const { return consumed_; }
-  uint32_t FirstNumber() const { return first_number_; }
+  uint32_t FirstTime() const { return first_time_; }
   // Finds the picture that went by.
   const std::optional<Aim>& Passed() const { return passed_; }
 
@@ -93,7 +95,7 @@ class FrameSearch {
   std::optional<KeptPicture> kept_;  // the last one before the aim, when it came near
   std::optional<Aim> passed_;        // to the last one that didn't
   bool any_picture_ = false;
-  uint32_t first_number_ = 0;
+  uint32_t first_time_ = 0;
   bool found_ = false;
   uint32_t failure_ = 0;
 };

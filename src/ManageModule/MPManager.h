@@ -271,7 +271,10 @@ class CMPManager {
   uint32_t PrePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position);
   uint32_t PositionSource(_MP_POS_TYPE_ type, _MP_POS_INFO_ position);
   uint32_t IndexedFrame(uint32_t frame);
+  bool IsIndexReady();
   void PreparePull();
+  void ReadBeginning();
+  bool GoBeforeKeyFrame(FrameSearch::Aim* start);
   uint32_t ProcessSetPosition(FrameSearch::Aim aim);
   uint32_t PostPosition();
 

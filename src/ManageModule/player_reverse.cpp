@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "src/ManageModule/Renderer.h"
 #include "src/ManageModule/Source.h"
 #include "src/ManageModule/Splitter.h"
@@ -9,8 +11,9 @@
 namespace {
 constexpr uint32_t kFromAim = 2;  // drop what comes before it
 constexpr uint32_t kUpToAim = 4;  // drop what comes behind it
-// Pictures that are shown before the one on screen may come behind it in the file; the decoder drops the others.
-constexpr uint32_t kMostOvertaken = 16;
+// Pictures that are shown before the one on screen may come behind it in the file, even in the next group; the
+// decoder drops the others.
+constexpr uint32_t kMostOvertaken = 17;
 }  // namespace
 
 uint32_t CMPManager::BackPlay() {
@@ -31,6 +34,11 @@ uint32_t CMPManager::BackPlay() {
 
 uint32_t CMPManager::DoBackPlay() {
   if (!MayMove()) return MP_E_ORDER;
+  if (state_.is_file) {
+    _MP_FRAME_INFO_ frame = {};
+    if (const uint32_t result = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo)) return result;
+    if (!IsIndexReady()) return MP_E_NOT_READY;
+  }
   if (const uint32_t result = DisableDoubleFrame()) return result;
   const Still still(*this);
   if (!still.IsHeld()) return MP_E_ORDER;
@@ -66,16 +74,13 @@ uint32_t CMPManager::AimBackwards() {
   }
 
   if (result != MP_OK) return result;
-  const uint32_t before = frame.time_stamp - (frame.time_stamp > 0 ? 1 : 0);
-  const bool by_splitter = IsReadBySplitter();
-  const _MP_POS_TYPE_ type = by_splitter ? MP_POS_FRAME : MP_POS_TIME;
-  const uint32_t start = by_splitter ? IndexedFrame(frame.frame_number) : before;
-  FILEINDEX_INFO key = {};
-  if (source_->GetFileIndexInfo(type, start, &key, kChannelVideo) != 1) return MP_E_NOT_READY;
   ClearBuffer();
-  const uint32_t key_time = by_splitter ? 0 : key.key_value;
-  if (SetAimFrameTime(kUpToAim, key_time, before - key_time) != MP_OK) return MP_E_NOT_READY;
-  return source_->SetBackPlayStartFrame(type, by_splitter ? start + kMostOvertaken : start, kChannelVideo);
+  if (SetAimFrameTime(kUpToAim, 0, std::max(frame.time_stamp, 1u) - 1) != MP_OK) return MP_E_NOT_READY;
+  const bool by_splitter = IsReadBySplitter();
+  const uint32_t start = by_splitter ? IndexedFrame(frame.frame_number) + kMostOvertaken
+                                     : frame.time_stamp + kMostOvertaken * frame.time_per_frame;
+  return source_->SetBackPlayStartFrame(by_splitter ? MP_POS_FRAME : MP_POS_TIME, frame.time_stamp > 0 ? start : 0,
+                                        kChannelVideo);
 }
 
 uint32_t CMPManager::BackPlayToPlay() {

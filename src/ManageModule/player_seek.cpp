@@ -115,7 +115,7 @@ uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
       // The time of files that their splitters read is only about right.
       if (number > 0 && (extent.time < 1 || (number > extent.time && !by_splitter))) return MP_E_PARAMETER;
       ratio = std::min(number / static_cast<double>(std::max<int64_t>(extent.time, 1)), 1.0);
-      aim = {MP_POS_TIME, number};
+      aim = {MP_POS_TIME, std::min<uint32_t>(number, INT32_MAX)};  // distances to it are signed
       break;
     case MP_POS_FRAME:
       if (number > last) return MP_E_PARAMETER;
@@ -133,10 +133,7 @@ uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
     return MoveTo(MP_POS_RATIO, place, {});
   }
   if (aim.type == MP_POS_FRAME && !extent.numbered) aim = {MP_POS_TIME, extent.TimeOf(aim.value)};
-  if (aim.type == MP_POS_TIME && by_splitter) {
-    // Their index knows no times.
-    return MoveTo(MP_POS_FRAME, Number(static_cast<uint32_t>(ratio * static_cast<double>(last))), aim);
-  }
+  if (!IsIndexReady()) return MP_E_END_OF_DATA;
   return MoveTo(aim.type, Number(aim.value), aim);
 }
 
@@ -144,6 +141,7 @@ uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
 uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSearch::Aim aim) {
   const Still still(*this);
   if (!still.IsHeld()) return MP_E_ORDER;
+  ReadBeginning();
   if (const uint32_t result = PrePosition(type, position)) return result;
   if (source_->HasFileIndex() && source_->GetSmartH264orH265Flag(kChannelVideo) == 1) {
     // The search gets the reference frame first.
@@ -175,6 +173,12 @@ uint32_t CMPManager::IndexedFrame(uint32_t frame) {
   return SystemFormat() == kFormatMp4 ? frame + 1 : frame;
 }
 
+// To be asked before the player is made still: that costs the pictures on their way, also when nothing follows.
+bool CMPManager::IsIndexReady() {
+  FILEINDEX_INFO key = {};
+  return source_->GetFileIndexInfo(MP_POS_TIME, 0, &key, kChannelVideo) == 1;
+}
+
 // Splitter and decoder are made by the first frame that is pushed; a search may come before it.
 void CMPManager::PreparePull() {
   _MP_MEDIA_INFO_ info = {};
@@ -188,6 +192,26 @@ void CMPManager::PreparePull() {
   }
 }
 
+// Times and numbers count from the first frame that the splitter sees, and only the beginning of a file is sure to
+// tell what its streams are. A seek may come before play has read it.
+void CMPManager::ReadBeginning() {
+  _MP_FRAME_INFO_ frame = {};
+  if (IsReadBySplitter() || renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) return;
+  if (PrePosition(MP_POS_FRAME, Number(0)) != MP_OK) return;
+  PreparePull();
+  FrameSearch(*source_, *splitter_, *decoder_, *renderer_, {}, {}, {}).ReadBeginning();
+}
+
+// Moves start into the group of pictures before its own. False when there is none.
+bool CMPManager::GoBeforeKeyFrame(FrameSearch::Aim* start) {
+  const uint32_t indexed = start->type == MP_POS_FRAME ? IndexedFrame(start->value) : start->value;
+  FILEINDEX_INFO key = {};
+  if (source_->GetFileIndexInfo(start->type, indexed, &key, kChannelVideo) != 1) return false;
+  if (key.key_value > indexed || indexed - key.key_value >= start->value) return false;
+  start->value -= indexed - key.key_value + 1;
+  return true;
+}
+
 uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
   PreparePull();
   FrameSearch::Options options;
@@ -196,28 +220,27 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
   options.smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
   options.read_by_splitter = IsReadBySplitter();
   options.may_lack_numbers = IsMpegStream();
+  FrameSearch::Aim start = aim;
   for (uint32_t first = UINT32_MAX;;) {
     FrameSearch search(*source_, *splitter_, *decoder_, *renderer_, aim, options, [this] { ShowFrame(); });
     const uint32_t result = search.Run();
     consumed_ = search.Consumed();
-    uint32_t moved;
     if (result == MP_E_NOT_FOUND && search.Passed()) {
-      aim = *search.Passed();
-      moved = PrePosition(aim.type, Number(aim.value));
+      start = aim = *search.Passed();
+      first = UINT32_MAX;
     } else if (result == MP_E_NOT_FOUND) {
-      // The time led too far: to the key frame before. When nothing decodes there, this one has to do.
-      options.may_be_later = search.FirstNumber() >= first;
-      first = search.FirstNumber();
-      moved = PrePosition(MP_POS_FRAME, Number(first - 1));
+      // In an open group pictures that follow the key frame are shown before it, and need the group before. When
+      // nothing decodes there, the key frame has to do.
+      options.may_be_later = search.FirstTime() >= first || !GoBeforeKeyFrame(&start);
+      first = search.FirstTime();
     } else if (result == MP_E_NOT_SUPPORTED && std::exchange(state_.numbered, false)) {
       Extent extent;
       if (GetExtent(&extent) != MP_OK) return result;
-      aim = {MP_POS_TIME, extent.TimeOf(aim.value)};
-      moved = PrePosition(MP_POS_TIME, Number(aim.value));
+      start = aim = {MP_POS_TIME, extent.TimeOf(aim.value)};
     } else {
       return result;
     }
-    if (moved != MP_OK) return result;
+    if (PrePosition(start.type, Number(start.value)) != MP_OK) return result;
   }
 }
 

@@ -59,15 +59,20 @@ uint32_t CMPManager::FrameBackward() {
   if (state_.decode_type == 1 || !state_.is_file) return MP_E_NOT_SUPPORTED;
   if (!source_->HasFileIndex() || !IsShowing() || !MayMove()) return MP_E_ORDER;
 
-  const Still still(*this);
-  if (!still.IsHeld()) return MP_E_ORDER;
+  // A step that is refused leaves the pictures on their way alone.
+  const DisplayHold hold(*this);
+  if (!hold.IsHeld()) return MP_E_ORDER;
   FrameSearch::Aim aim;
   if (const uint32_t result = FindFrameBack(&aim)) return result;
+  if (!IsIndexReady()) return MP_E_END_OF_DATA;
+  const Still still(*this);
+  if (!still.IsHeld()) return MP_E_ORDER;
   _MP_POS_INFO_ position;
   position.number = aim.value;
   if (const uint32_t result = PrePosition(aim.type, position)) return result;
   const uint32_t result = ProcessSetPosition(aim);
   if (result != MP_OK) return result;
+  MuteIfOn(true);
   EnterStep(MP_STATUS_STEP_BACK);
   return PostPosition();
 }

@@ -104,6 +104,18 @@ TEST(Player, EndsWhenTheLastPictureWasShown) {
 class FullQueue : public ::testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(Waits, FullQueue, ::testing::Bool());
 
+TEST_P(FullQueue, ARefusedStepBackLosesNoPicture) {
+  Player player({.frames = 30, .interval = 1000, .waits_for_room = GetParam()});
+  ASSERT_EQ(player.PlayFile(-16), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 0; }));
+  Toy::Until([] { return false; }, 100);  // the queue fills
+  EXPECT_EQ(player.is.FrameBackward(), MP_E_NOT_READY);
+  for (uint32_t frame = 1; frame < 20; ++frame) {
+    ASSERT_EQ(player.is.FrameForward(), MP_OK);
+    ASSERT_EQ(player.OnScreen(), frame);
+  }
+}
+
 // The longest call.
 void CallWhilePaused(bool waits_for_room, double& ms) {
   int64_t longest = 0;

@@ -13,10 +13,6 @@ namespace {
 
 constexpr size_t kBmpHeader = 54;
 
-size_t HashOf(const void* data, size_t length) {
-  return std::hash<std::string_view>()({static_cast<const char*>(data), length});
-}
-
 size_t BitmapOf(char* data, int size, const FRAME_INFO& frame) {
   std::vector<char> bitmap(kBmpHeader + size_t{frame.width} * frame.height * 4);
   int length = 0;
@@ -26,6 +22,10 @@ size_t BitmapOf(char* data, int size, const FRAME_INFO& frame) {
 }
 
 }  // namespace
+
+size_t HashOf(const void* data, size_t length) {
+  return std::hash<std::string_view>()({static_cast<const char*>(data), length});
+}
 
 bool WaitFor(const std::function<bool()>& condition, std::chrono::milliseconds most) {
   const auto end = std::chrono::steady_clock::now() + most;

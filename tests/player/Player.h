@@ -27,6 +27,7 @@ struct Shown {
   std::chrono::steady_clock::time_point at;
 };
 
+size_t HashOf(const void* data, size_t length);
 bool WaitFor(const std::function<bool()>& condition, std::chrono::milliseconds most = std::chrono::seconds(60));
 
 // One port as an application uses it, and what its callbacks were given.

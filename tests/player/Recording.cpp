@@ -4,7 +4,6 @@
 #include <fstream>
 #include <stdexcept>
 
-#include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
 
@@ -33,15 +32,6 @@ ByteString Tone(size_t picture) {
   }
   return out;
 }
-
-struct Video {
-  explicit Video(const std::string& name) : frames(writers::ReadElementaryStream(kData + name + ".264")) {
-    if (name == "large") width = 1920, height = 1080;
-  }
-  std::vector<writers::ElementaryFrame> frames;
-  uint32_t width = 352;
-  uint32_t height = 288;
-};
 
 // Recorders count frames as they come, and stamp them with the time at which they are shown.
 ByteString WriteOwn(const Video& video) {
@@ -114,10 +104,15 @@ size_t ExpectedSound(const std::string& name) {
 }
 
 writers::ByteString ReadRecording(const std::string& name) {
+  if (!Ends(name, ".own") && !Ends(name, ".ps")) return writers::ReadFile(kData + name);
   const std::string video = name.substr(0, name.find('.'));
-  if (Ends(name, ".own")) return WriteOwn(Video(video));
-  if (Ends(name, ".ps")) return WriteProgram(Video(video));
-  return writers::ReadFile(kData + name);
+  const bool large = video == "large";
+  return Record(name,
+                {writers::ReadElementaryStream(kData + video + ".264"), large ? 1920u : 352u, large ? 1080u : 288u});
+}
+
+writers::ByteString Record(const std::string& name, const Video& video) {
+  return Ends(name, ".own") ? WriteOwn(video) : WriteProgram(video);
 }
 
 writers::ByteString HeaderFor(const std::string& name) {

@@ -23,7 +23,7 @@ TEST(Controls, SeeksShowExactlyThatPicture) {
     const unsigned last = recording.NumberOf(kLast);
     EXPECT_EQ(Zelvo_GetFileTotalFrames(port), static_cast<int>(last + 1));
     std::mt19937 random(1);
-    std::vector<int> pictures = {0, kLast, kLast, 0, 1, kLast - 1, 11, 12, 13};
+    std::vector<int> pictures = {0, kLast, kLast, 0, 1, kLast - 1, 9, 11, 12, 13};
     for (int i = 0; i < 12; ++i) pictures.push_back(static_cast<int>(random() % KnownRecording::kPictures));
     for (const int picture : pictures) {
       const unsigned number = recording.NumberOf(picture);
@@ -40,16 +40,14 @@ TEST(Controls, SeeksShowExactlyThatPicture) {
       EXPECT_EQ(recording.OnScreen(), picture) << "by ratio";
     }
     EXPECT_FALSE(Zelvo_SetCurrentFrameNum(port, last + 1));
+    // MP4 and AVI take any time.
+    if (Zelvo_SetPlayedTimeEx(port, UINT32_MAX)) {
+      EXPECT_EQ(recording.OnScreen(), kLast);
+    }
   }
 }
 
-// Key frames that later pictures look past, and a file without any others.
-TEST(Controls, SeeksFindTheirWayBetweenUnusualKeyFrames) {
-  KnownRecording open("open.mp4");
-  for (const int picture : {0, 5, 9, 13, 20, 30, 36, 40, kLast, 3}) {
-    EXPECT_TRUE(Zelvo_SetPlayedTimeEx(open.Port(), open.TimeOf(picture)));
-    EXPECT_EQ(open.OnScreen(), picture);
-  }
+TEST(Controls, SeeksFindTheirWayInAFileOfKeyFrames) {
   Player intra;
   ASSERT_TRUE(intra.OpenIndexed(TEST_DATA_DIR "/iso/intra.mp4"));
   ASSERT_TRUE(Zelvo_Play(intra.Port(), nullptr));
@@ -58,6 +56,29 @@ TEST(Controls, SeeksFindTheirWayBetweenUnusualKeyFrames) {
   for (const unsigned picture : {2u, 0u, 1u}) {
     EXPECT_TRUE(Zelvo_SetCurrentFrameNum(intra.Port(), picture));
     EXPECT_EQ(Zelvo_GetCurrentFrameNum(intra.Port()), static_cast<int>(picture));
+    EXPECT_TRUE(Zelvo_SetPlayedTimeEx(intra.Port(), 40 * (2 - picture)));
+    EXPECT_EQ(Zelvo_GetCurrentFrameNum(intra.Port()), static_cast<int>(2 - picture));
+  }
+}
+
+// Play has hardly begun, and mostly hasn't read the first frame yet.
+TEST(Controls, ASeekMayComeAtOnce) {
+  for (const char* name : {"open.mp4", "open.ts", "open.ps", "plain.own"}) {
+    SCOPED_TRACE(name);
+    KnownRecording known(name);
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(known.Port(), 30));
+    const size_t expected = known.GetPlayer().TakeShown().back().planes;
+    const writers::TemporaryFile file(ReadRecording(name));
+    for (int i = 0; i < 5; ++i) {
+      Player player;
+      ASSERT_TRUE(player.OpenIndexed(file.Path()));
+      player.Watch();
+      ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+      ASSERT_TRUE(Zelvo_SetCurrentFrameNum(player.Port(), 30));
+      EXPECT_TRUE(std::ranges::any_of(player.TakeShown(), [&](const Shown& shown) {
+        return shown.planes == expected && shown.time == known.TimeOf(30);
+      }));
+    }
   }
 }
 
@@ -161,6 +182,25 @@ TEST(Controls, ReversePlayGoesBackToTheFirstPicture) {
     EXPECT_TRUE(recording->GetPlayer().WaitForEnd(2));
     EXPECT_EQ(recording->TakeShown(), Sequence(0, kLast));
     EXPECT_EQ(Zelvo_GetPlayPos(recording->Port()), 1);
+  }
+}
+
+// Also from a key frame and the pictures around it.
+TEST(Controls, ReversePlayStepsOnFromAnyPicture) {
+  for (const std::string& name : kSeekable) {
+    SCOPED_TRACE(name);
+    KnownRecording recording(name, KnownRecording::Clock::kSteady);
+    const int port = recording.Port();
+    for (const int from : {22, 23, 24, 25}) {
+      ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port, recording.NumberOf(from)));
+      recording.TakeShown();
+      ASSERT_TRUE(Zelvo_ReversePlay(port));
+      for (int i = 0; i < 3; ++i) ASSERT_TRUE(Zelvo_OneByOne(port));
+      const std::vector<int> shown = recording.TakeShown();
+      ASSERT_EQ(shown, Sequence(from - 1, from - static_cast<int>(shown.size())));
+      ASSERT_TRUE(Zelvo_OneByOneBack(port));
+      EXPECT_EQ(recording.OnScreen(), shown.back() + 1);
+    }
   }
 }
 

@@ -14,10 +14,10 @@ namespace {
 
 const char* const kRecordings[] = {"plain.mp4",    "reordered.mp4", "alaw.mov",  "plain.avi", "plain.ts",
                                    "reordered.ts", "mp2.ts",        "plain.own", "plain.ps",  "reordered.own",
-                                   "reordered.ps", "large.mp4",     "large.ps",  "large.own"};
+                                   "reordered.ps", "large.mp4",     "large.ps",  "large.own", "open.ts"};
 
 std::string VideoOf(const std::string& name) {
-  for (const char* video : {"reordered", "large"}) {
+  for (const char* video : {"reordered", "large", "open"}) {
     if (name.rfind(video, 0) == 0) return video;
   }
   return "plain";

@@ -114,6 +114,26 @@ TEST(Pictures, ComeBackwardsInReversePlay) {
   EXPECT_GT(shown.front(), 1990u);
 }
 
+// Transport streams have 0 on every frame.
+TEST(Pictures, AreThinnedOutEvenlyWithoutNumbersAndOnlyInReversePlay) {
+  const auto renderer = VideoRenderer::WithWindow();
+  CVideoDisplay& module = *renderer->module;
+  module.NotifyUseBacSample(1);
+  for (uint32_t i = 0, refused = 0; i < 1000; ++i) {
+    RENDER_PARA frame = VideoRenderer::Frame(i);
+    frame.frame_number = 0;
+    frame.key_frame = i == 0;
+    while (renderer->Input(frame) != MP_OK) ASSERT_LT(++refused, 10u);
+  }
+  uint32_t waiting = 0;
+  module.GetBufferValue(MP_BUFFER_VIDEO_WAITING, &waiting);
+  EXPECT_EQ(waiting, 1000u / 4);
+
+  module.NotifyUseBacSample(0);
+  for (uint32_t i = 1; i <= 3; ++i) ASSERT_EQ(renderer->Input(i), MP_OK);
+  EXPECT_EQ(DrawAll(*renderer), (std::vector<uint32_t>{1, 2, 3}));
+}
+
 TEST(Pictures, WaitForTheFrameDoublerAndComeBackWhenItEnds) {
   const auto renderer = VideoRenderer::WithWindow();
   CVideoDisplay& module = *renderer->module;

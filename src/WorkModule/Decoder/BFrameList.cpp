@@ -1,5 +1,6 @@
 #include "src/WorkModule/Decoder/BFrameList.h"
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -24,7 +25,7 @@ bool CBFrameList::InputData(DecodedPicture& picture) {
   DecodedPicture& taken = free_.front();
   queued_.splice(place, free_, free_.begin());
   if (!b_picture) {
-    Anchors& anchors = taken.frame_type == kFrameI ? key_ : p_;
+    Anchors& anchors = AnchorsOf(taken);
     if (anchors.count++ == 0) anchors.number = taken.description.frame_number;
   }
   return true;
@@ -32,27 +33,17 @@ bool CBFrameList::InputData(DecodedPicture& picture) {
 
 DecodedPicture* CBFrameList::OutputData() {
   CMPLock lock(mutex_);
-  if (queued_.empty() || key_.count + p_.count < 2) return nullptr;
-  const uint32_t type = queued_.front().frame_type;
-  bool by_key = type == kFrameI;
-  if (type == kFrameB) by_key = p_.count == 0 || (p_.count == 1 && key_.number < p_.number);
-  DecodedPicture* picture = TakeHead();
-  last_number_ = picture->description.frame_number = (by_key ? key_ : p_).number++;
-  return picture;
+  return key_.count + p_.count >= 2 || free_.empty() ? OutputDataEx() : nullptr;
 }
 
+// An anchor comes before its B pictures in the stream, so its number is that of the first of them.
 DecodedPicture* CBFrameList::OutputDataEx() {
   CMPLock lock(mutex_);
   if (queued_.empty()) return nullptr;
-  DecodedPicture* picture = TakeHead();
-  if (last_number_) picture->description.frame_number = *last_number_ + 1;
-  last_number_ = picture->description.frame_number;
-  return picture;
-}
-
-DecodedPicture* CBFrameList::TakeHead() {
   DecodedPicture* head = &queued_.front();
-  if (head->frame_type != kFrameB) --(head->frame_type == kFrameI ? key_ : p_).count;
+  const auto anchor = std::ranges::find_if(queued_, [](const auto& picture) { return picture.frame_type != kFrameB; });
+  if (anchor != queued_.end()) head->description.frame_number = AnchorsOf(*anchor).number++;
+  if (anchor == queued_.begin()) --AnchorsOf(*head).count;
   free_.splice(free_.end(), queued_, queued_.begin());
   return head;
 }
@@ -60,11 +51,6 @@ DecodedPicture* CBFrameList::TakeHead() {
 bool CBFrameList::IsEmpty() {
   CMPLock lock(mutex_);
   return queued_.empty();
-}
-
-bool CBFrameList::IsFull() {
-  CMPLock lock(mutex_);
-  return free_.empty();
 }
 
 bool CBFrameList::IsBehind(uint32_t time_stamp) {
@@ -76,5 +62,4 @@ void CBFrameList::ClearList() {
   CMPLock lock(mutex_);
   free_.splice(free_.end(), queued_);
   p_ = key_ = {};
-  last_number_.reset();
 }

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <list>
-#include <optional>
 
 #include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
@@ -16,6 +15,7 @@ struct DecodedPicture {
   RENDER_PARA description = {};
   uint32_t frame_type = 0;  // MEDIA_FRAME_TYPE
   uint32_t frame_interval = 0;
+  bool hidden = false;  // counts among the others, but is not for the screen
 };
 
 // Puts the pictures of a stream with B pictures into the order in which they are seen. The pictures between two
@@ -26,14 +26,13 @@ class CBFrameList {
 
   // Takes the picture and leaves another block in its place. False: a B picture whose anchors are missing, or no room.
   bool InputData(DecodedPicture& picture);
-  // The next picture, with its number in the order of display; null when later ones may still come before it. It stays
-  // valid until eight more were put in.
+  // The next picture, with its number in the order of display; null when later ones may still come before it and there
+  // is room for them. It stays valid until another is put in.
   DecodedPicture* OutputData();
-  // The earliest picture, for when no more will come; it is numbered on from the one before.
+  // The earliest picture, for when no more will come.
   DecodedPicture* OutputDataEx();
 
   bool IsEmpty();
-  bool IsFull();
   // Whether time has gone back: an anchor of that time belongs before what is queued.
   bool IsBehind(uint32_t time_stamp);
   void ClearList();
@@ -45,12 +44,11 @@ class CBFrameList {
     uint32_t number = 0;
   };
 
-  DecodedPicture* TakeHead();
+  Anchors& AnchorsOf(const DecodedPicture& anchor) { return anchor.frame_type == kFrameI ? key_ : p_; }
 
   CMPMutex mutex_;
   std::list<DecodedPicture> free_;
   std::list<DecodedPicture> queued_;  // earliest first
   Anchors p_;
   Anchors key_;
-  std::optional<uint32_t> last_number_;
 };

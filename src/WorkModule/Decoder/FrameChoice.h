@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "common/MediaTypes.h"
 
@@ -23,6 +24,8 @@ bool DoSkipping(uint8_t* data, uint32_t* length, uint32_t level);
 
 // Whether a key frame of H.264 makes the decoder forget the pictures before it.
 bool ForgetsReferences(const uint8_t* data, uint32_t length);
+// Those in front of an H.264 frame's picture, with their start codes; none when that of the sequence is missing.
+std::vector<uint8_t> ParameterSetsOf(const uint8_t* data, uint32_t length);
 
 // H.264 and MPEG-4 frames from AVI files begin with a block header, which may look like a start code.
 constexpr uint32_t kBlockHeaderSize = 20;

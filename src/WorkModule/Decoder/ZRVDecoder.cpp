@@ -23,7 +23,7 @@ void CZRVDecoder::InitMember() {
   stop_ = false;
   frame_type_ = kNoFrame;
   need_key_ = true;
-  start_time_ = 0;
+  has_leading_ = false;
   reinitialise_ = true;
   broken_ = false;
   reorder_ = false;
@@ -72,6 +72,8 @@ uint32_t CZRVDecoder::ResetDecode() {
     CMPLock output(output_mutex_);
     frame_type_ = kNoFrame;
     aim_mode_ = kNoAim;
+    stream_.leading = {};
+    has_leading_ = false;
     b_frames_.ClearList();
     reordered_ = nullptr;
     reorder_ = false;
@@ -164,6 +166,6 @@ uint32_t CZRVDecoder::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* use
 
 uint32_t CZRVDecoder::GetDataInDecode(int* empty) {
   if (!empty) return MP_E_PARAMETER;
-  *empty = ring_.Pending() == 0 && b_frames_.IsEmpty() && !reordered_;
+  *empty = ring_.Pending() == 0 && b_frames_.IsEmpty() && !reordered_ && !has_leading_;
   return MP_OK;
 }

@@ -3,12 +3,14 @@
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <vector>
 
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "ZR_VDecode/VDecoder.h"
 #include "common/Stages.h"
 #include "src/WorkModule/Decoder/FrameRing.h"
 #include "src/WorkModule/Decoder/HardwareLibrary.h"
+#include "src/WorkModule/Decoder/LeadingFrames.h"
 
 // Decodes the video frames of a channel and hands the pictures to the renderer.
 //
@@ -78,8 +80,14 @@ class CZRVDecoder final : public IDecoder {
     bool high_bit_depth = false;  // of the last parameter set
     Size made;                    // of the codec instance
     bool made_high_bit_depth = false;
-    bool capability_pending = true;  // whether the hardware takes this size
-    bool starts = false;             // the current frame is the key frame that decoding begins with
+    bool capability_pending = true;       // whether the hardware takes this size
+    bool starts = false;                  // the current frame is the key frame that decoding begins with
+    uint32_t start_time = 0;              // of that key frame, until the next anchor
+    bool hidden = false;                  // the current frame's picture isn't for the screen
+    uint32_t anchors_behind_aim = 0;      // key and P frames in a row
+    std::vector<uint8_t> parameter_sets;  // of the last key frame that had some
+    std::vector<uint8_t> completed;       // a key frame with those in front
+    LeadingFrames leading;
   };
 
   void InitMember();
@@ -92,12 +100,17 @@ class CZRVDecoder final : public IDecoder {
   void Wake() { changed_.notify_all(); }
 
   // --- Intake: video_intake.cpp
-  // Reads what comes with the frame and, on key frames, before its picture.
-  uint32_t Prepare(const uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record);
+  // again: the frame was here before, when the pictures that it refers to were missing.
+  uint32_t TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record, bool again);
+  void DecodeLeadingFrames();
+  // Reads what comes with the frame and, on key frames, before its picture. May replace the data.
+  uint32_t Prepare(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record);
+  void SupplyParameterSets(uint8_t*& data, uint32_t& length);
   uint32_t CreateHandle();
   uint32_t CheckDecPara(VIDEO_DEC_PARA* record);
   uint32_t CheckSpecPara(const uint8_t* data, uint32_t length);
   void SetCodedSize(const Size& size);
+  bool Starts(const RENDER_PARA& frame) const;
   void FollowStart(const RENDER_PARA& frame);
   bool IsWanted(uint8_t* data, uint32_t* length);
   bool ChecFrameDecode(const uint8_t* data, uint32_t length) const;
@@ -133,8 +146,6 @@ class CZRVDecoder final : public IDecoder {
   void Reorder(PictureSlot* slot);
   // The picture that left the list is the renderer's next. False: it has no room.
   bool TryReordered();
-  // Pictures that are shown before the first key frame refer to what came before that.
-  bool LacksReference(const DecodedPicture& picture) const;
   void WaitForReordered();
   void FlushReordered();
   uint32_t GiveReordered(DecodedPicture* picture, _MP_DATA_* out);
@@ -172,7 +183,7 @@ class CZRVDecoder final : public IDecoder {
   std::atomic<bool> stop_;
   std::atomic<uint32_t> frame_type_;  // of the current frame; kNoFrame after a reset
   std::atomic<bool> need_key_;
-  std::atomic<uint32_t> start_time_;  // of the key frame that decoding began with
+  std::atomic<bool> has_leading_;  // frames wait for the end of the group
   std::atomic<bool> reinitialise_;
   std::atomic<bool> broken_;  // the codec reported damage: nothing that it still gives is shown
   std::atomic<bool> reorder_;

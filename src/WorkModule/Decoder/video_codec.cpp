@@ -62,6 +62,7 @@ uint32_t CZRVDecoder::VDecodeFrame(uint8_t* data, uint32_t length) {
   slot->description = record.frame;
   slot->frame_type = record.frame.type;
   slot->frame_interval = record.frame_interval;
+  slot->hidden = stream_.hidden;
   slot->b_picture_count = record.b_picture_count;
   if (engine_ == kSoftware && !IsThreaded()) return DecodeNow(slot, data, length, ticket);
   // The codec changes the stream, and reads it when the caller's is long gone.

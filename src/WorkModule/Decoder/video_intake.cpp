@@ -1,3 +1,5 @@
+#include <new>
+
 #include "src/WorkModule/Decoder/FrameChoice.h"
 #include "src/WorkModule/Decoder/ZRVDecoder.h"
 
@@ -19,10 +21,25 @@ uint32_t CZRVDecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
   }
   auto* record = static_cast<VIDEO_DEC_PARA*>(info);
   ChangeSmartFrameType(data, length, record);
+  if (aim_mode_ == kDropBehind) {
+    CMPLock codec(codec_mutex_);
+    if (Starts(record->frame)) DecodeLeadingFrames();
+  }
+  return TakeFrame(data, length, record, false);
+}
+
+uint32_t CZRVDecoder::TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record, bool again) {
   if (!WaitForRoom()) return MP_E_DECODE;
 
   CMPLock codec(codec_mutex_);
   if (const uint32_t result = Prepare(data, length, record); result != MP_OK) return result;
+  if (again) {
+    stream_.hidden = IsKeyFrame();
+  } else if (aim_mode_ == kDropBehind && codec_ == kCodecH264) {
+    stream_.leading.Follow({data, length}, *record, stream_.starts);
+  }
+  // B frames may lie before the aim when their anchor doesn't, but not those of the next one.
+  if (stream_.anchors_behind_aim > 1) return MP_OK;
   if (IsWanted(data, &length)) {
     if (const uint32_t result = PrepareEngine(); result != MP_OK) return result;
     const uint32_t pictures = VDecodeFrame(data, length);
@@ -32,6 +49,18 @@ uint32_t CZRVDecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
   }
   codec.Leave();
   return IsThreaded() ? uint32_t{MP_OK} : OutputData();
+}
+
+// Reverse play has come to the end of a group of pictures.
+void CZRVDecoder::DecodeLeadingFrames() {
+  CMPLock codec(codec_mutex_);
+  std::vector<LeadingFrames::Frame> frames = stream_.leading.EndGroup();
+  has_leading_ = stream_.leading.IsWaiting();
+  if (!IsReordering()) return;
+  for (LeadingFrames::Frame& frame : frames) {
+    if (need_key_ || Interrupted()) return;
+    TakeFrame(frame.data.data(), static_cast<uint32_t>(frame.data.size()), &frame.record, true);
+  }
 }
 
 // For the caller, who places the picture himself: it goes to out instead of the renderer.
@@ -66,7 +95,7 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
 
   CMPLock output(output_mutex_);
   PictureSlot* slot = ring_.Oldest();
-  if (!slot || slot->pictures == 0) {
+  if (!slot || slot->pictures == 0 || (slot->hidden && !IsReordering())) {
     if (decoded == 0 && engine_ == kHardware) OutputDataHardError();
     ring_.Drop();
     return MP_E_DECODE;
@@ -74,10 +103,9 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   const RENDER_PARA description = Describe(*slot, 0);
   if (IsReordering()) {
     slot->description = description;
-    DecodedPicture* const squeezed_out = b_frames_.IsFull() ? b_frames_.OutputDataEx() : nullptr;
     b_frames_.InputData(*slot);
     ring_.Release();
-    return GiveReordered(squeezed_out ? squeezed_out : b_frames_.OutputData(), out);
+    return GiveReordered(b_frames_.OutputData(), out);
   }
   *static_cast<RENDER_PARA*>(out->info) = description;
   out->data = slot->surface ? slot->surface : slot->picture.Data();
@@ -97,7 +125,7 @@ bool CZRVDecoder::WaitForRoom() {
   return true;
 }
 
-uint32_t CZRVDecoder::Prepare(const uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record) {
+uint32_t CZRVDecoder::Prepare(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record) {
   if (const uint32_t result = CreateHandle(); result != MP_OK) return result;
   RENDER_PARA& frame = record->frame;
   if (codec_ == kCodecMjpeg && (frame.width == 0 || frame.height == 0)) {
@@ -112,9 +140,24 @@ uint32_t CZRVDecoder::Prepare(const uint8_t* data, uint32_t length, VIDEO_DEC_PA
   if (const uint32_t result = CreateHandle(); result != MP_OK) return result;
   if (!IsKeyFrame()) return MP_OK;
   if (codec_ == kCodecH264 && stream_.starts && !ForgetsReferences(data, length)) reinitialise_ = true;
+  if (codec_ == kCodecH264) SupplyParameterSets(data, length);
   const uint32_t result = CheckSpecPara(data, length);
   if (result != MP_OK) need_key_ = true;
   return result;
+}
+
+// Key frames of open groups often come without them, and a new codec instance knows none.
+void CZRVDecoder::SupplyParameterSets(uint8_t*& data, uint32_t& length) try {
+  if (std::vector<uint8_t> sets = ParameterSetsOf(data, length); !sets.empty()) {
+    stream_.parameter_sets = std::move(sets);
+  } else if (stream_.starts || reinitialise_) {
+    stream_.completed = stream_.parameter_sets;
+    stream_.completed.insert(stream_.completed.end(), data, data + length);
+    data = stream_.completed.data();
+    length = static_cast<uint32_t>(stream_.completed.size());
+  }
+} catch (const std::bad_alloc&) {
+  // The frame goes to the codec as it came.
 }
 
 uint32_t CZRVDecoder::CreateHandle() {
@@ -168,10 +211,19 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
 }
 
 // Decoding begins after a reset, and in reverse play with every group of pictures.
-void CZRVDecoder::FollowStart(const RENDER_PARA& frame) {
+bool CZRVDecoder::Starts(const RENDER_PARA& frame) const {
   const bool went_back = static_cast<int32_t>(frame.time_stamp - stream_.record.frame.time_stamp) < 0;
-  stream_.starts = frame.type == kFrameI && (frame_type_ == kNoFrame || went_back);
-  if (stream_.starts) start_time_ = frame.time_stamp;
+  return frame.type == kFrameI && (frame_type_ == kNoFrame || went_back);
+}
+
+void CZRVDecoder::FollowStart(const RENDER_PARA& frame) {
+  stream_.starts = Starts(frame);
+  if (frame.type != kFrameB) stream_.start_time = stream_.starts ? frame.time_stamp : 0;
+  // Pictures that are shown before the first key frame refer to what came before that.
+  stream_.hidden = codec_ == kCodecH264 && frame.time_stamp < stream_.start_time;
+  const bool behind = aim_mode_ == kDropBehind && IsPastAim(frame.time_stamp);
+  if (stream_.starts) stream_.anchors_behind_aim = 0;
+  if (frame.type != kFrameB) stream_.anchors_behind_aim = behind ? stream_.anchors_behind_aim + 1 : 0;
 }
 
 void CZRVDecoder::SetCodedSize(const Size& size) {

@@ -6,22 +6,14 @@ void CZRVDecoder::Reorder(PictureSlot* slot) {
   WaitForReordered();
   // Reverse play goes back by one group of pictures at a time.
   if (slot->frame_type != kFrameB && b_frames_.IsBehind(slot->description.time_stamp)) FlushReordered();
-  if (b_frames_.IsFull()) {
-    reordered_ = b_frames_.OutputDataEx();
-    WaitForReordered();
-  }
   b_frames_.InputData(*slot);
   while ((reordered_ = b_frames_.OutputData())) WaitForReordered();
-}
-
-bool CZRVDecoder::LacksReference(const DecodedPicture& picture) const {
-  return static_cast<int32_t>(picture.description.time_stamp - start_time_) < 0;
 }
 
 bool CZRVDecoder::TryReordered() {
   DecodedPicture* picture = reordered_;
   if (!picture) return true;
-  if (!Interrupted() && !LacksReference(*picture)) {
+  if (!Interrupted() && !picture->hidden && !IsPastAim(picture->description.time_stamp)) {
     if (Render(picture->picture.Data(), picture->length, &picture->description) == MP_E_NO_ROOM) return false;
     DoDecodeCallback(picture->picture.Data(), picture->length, picture->description, picture->frame_interval);
   }
@@ -40,6 +32,7 @@ void CZRVDecoder::FlushReordered() {
 
 // At the end of the stream: what is still held back, one picture at a time.
 uint32_t CZRVDecoder::PushRemainData() {
+  DecodeLeadingFrames();
   CMPLock lock(output_mutex_);
   OutputData();
   if (ring_.Pending() > 0 || !TryReordered()) return MP_E_END_OF_DATA;
@@ -56,7 +49,7 @@ uint32_t CZRVDecoder::DecodeOutputFrame(_MP_DATA_* out) {
 }
 
 uint32_t CZRVDecoder::GiveReordered(DecodedPicture* picture, _MP_DATA_* out) {
-  while (picture && LacksReference(*picture)) picture = b_frames_.OutputData();
+  while (picture && picture->hidden) picture = b_frames_.OutputData();
   if (!picture) return MP_E_DECODE;
   *static_cast<RENDER_PARA*>(out->info) = picture->description;
   out->data = picture->picture.Data();

@@ -44,7 +44,8 @@ void CZRVDecoder::CompleteSlot(PictureSlot* slot, uint32_t pictures, const _ZR_V
     slot->length = static_cast<uint32_t>(uint64_t{description.width} * description.height * 3 / 2);
   }
   CheckWaterMark(slot, info.watermark, info.watermark_length);
-  slot->pictures = pictures;
+  // A B frame that lacks its references may give no picture, but the numbers of the others count it.
+  slot->pictures = slot->hidden ? 1 : pictures;
   ring_.Complete();
 }
 
@@ -69,12 +70,12 @@ uint32_t CZRVDecoder::OutputSlot(PictureSlot* slot) {
   const bool within = codec_ == kCodecH264 && engine_ == kSoftware && threads_ == 1;
   for (; slot->next + skipped < slot->pictures; ++slot->next) {
     RENDER_PARA description = Describe(*slot, slot->next);
-    if (IsPastAim(description.time_stamp)) return MP_OK;
     if (codec_ == kCodecH264 && IsReordering()) {
       slot->description = description;
       Reorder(slot);
       continue;
     }
+    if (slot->hidden || IsPastAim(description.time_stamp)) return MP_OK;
     if (codec_ == kCodecH264) FlushReordered();
     uint8_t* data = slot->surface ? slot->surface : slot->picture.Data() + size_t{slot->next} * slot->length;
     uint32_t result = Render(data, slot->length, &description);

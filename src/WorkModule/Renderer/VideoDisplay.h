@@ -265,6 +265,7 @@ class CVideoDisplay final : public IRenderer {
     bool started = false;
     bool group_marked = false;
     uint32_t skip_shift = 0;  // of 2^n frames one is kept
+    uint32_t offered = 0;     // pictures of the group so far; not every file numbers them
     uint32_t width = 0;
     uint32_t height = 0;
   } reverse_;

@@ -67,7 +67,7 @@ uint32_t CVideoDisplay::QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA
     const bool drop = result == MP_E_NO_ROOM && buffer_value_ == 1 && stream_mode_ == 0 && decode_engine_ != kHardware;
     return drop ? MP_OK : MP_E_NO_ROOM;
   }
-  if (frame.frame_number & ((1u << reverse_.skip_shift) - 1)) return MP_OK;
+  if (reverse_.on && (reverse_.offered++ & ((1u << reverse_.skip_shift) - 1))) return MP_OK;
   result = FillupDataNode(*node, data, length, frame);
   if (result == MP_OK) result = AttachPrivateData(*node);
   if (result != MP_OK) return result;
@@ -101,7 +101,7 @@ uint32_t CVideoDisplay::GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue
   CDataCtrl& reverse = *queues_[kReverse];
   if (frame.key_frame == 1) {
     reverse.SwitchHT();
-    reverse_.skip_shift = 0;
+    reverse_.skip_shift = reverse_.offered = 0;
   }
   if (reverse_.width == 0) {
     reverse_.width = frame.width;

@@ -28,8 +28,8 @@ uint32_t CFileSource::GetFileIndexByFP(Index* index) {
     const bool only_keys = count == 0 && system_format_ == kFormatMp4;
     if (count == 0 && !only_keys) return MP_E_END_OF_DATA;
     try {
-      index_ = std::make_shared<const KeyFrames>(only_keys ? EveryFrame(CurrentVideo().last_frame)
-                                                           : CopyIndex(first, count));
+      index_ = std::make_shared<const KeyFrames>(
+          only_keys ? EveryFrame(CurrentVideo().last_frame, CurrentVideo().end_time) : CopyIndex(first, count));
     } catch (const std::bad_alloc&) {
       return MP_E_NO_MEMORY;
     }

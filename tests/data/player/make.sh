@@ -40,12 +40,15 @@ video plain 352x288 50 -crf 42 -bf 0 -x264-params keyint=12:scenecut=0
 video reordered 352x288 50 -crf 42 -bf 3 -x264-params keyint=12:scenecut=0:b-adapt=0
 video large 1920x1080 5 -crf 45 -bf 2 -x264-params keyint=12:scenecut=0:b-adapt=0
 video open 352x288 50 -crf 42 -bf 3 -x264-params open-gop=1:keyint=12:scenecut=0:b-adapt=0
+video deep 352x288 50 -crf 45 -bf 11 -x264-params keyint=25:scenecut=0:b-adapt=0
 for video in plain reordered; do
   file $video.mp4 $video -c:a aac -b:a 24k -movflags +faststart
   file $video.ts $video -c:a aac -b:a 24k -pes_payload_size 0
 done
 file open.mp4 open -c:a aac -b:a 24k
-rm open.264 open.264.txt
+file open.ts open -c:a aac -b:a 24k -pes_payload_size 0
+file deep.mp4 deep -c:a aac -b:a 24k
+rm deep.264 deep.264.txt
 file alaw.mov plain -c:a pcm_alaw -movflags +faststart
 file large.mp4 large -t 0.2 -c:a aac -b:a 24k -movflags +faststart
 file mp2.ts plain -c:a mp2 -b:a 32k

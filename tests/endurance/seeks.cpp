@@ -1,0 +1,370 @@
+// seeks FILE...: seeks, steps and reverse play in recordings of any size, judged by ffmpeg. A raw stream NAME.264 with
+// its list of frames beside it (see seek_clips.sh) is recorded as program stream and in the own format.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <functional>
+#include <memory>
+#include <random>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "tests/player/Player.h"
+#include "tests/player/Recording.h"
+#include "tests/writers/TemporaryFile.h"
+
+namespace {
+
+constexpr int kPositions = 40;
+constexpr int kSteps = 20;
+constexpr std::chrono::seconds kPatience(5);
+// A search decodes a few frames beyond its group, and processor times are noisy.
+constexpr int kFramesBeyond = 4;
+constexpr double kNoise = 1.4;
+
+// What ffmpeg finds in a file, in the order of display.
+struct Judged {
+  struct Frame {
+    size_t planes;
+    double ms;
+    unsigned number;
+  };
+  std::vector<Frame> frames;
+  uint32_t width = 0;
+  uint32_t height = 0;
+  int longest_group = 0;
+};
+
+using Pipe = std::unique_ptr<FILE, int (*)(FILE*)>;
+
+// The command finds the path in $RECORDING, so that no name needs quoting.
+Pipe Run(const std::string& command, const std::string& path) {
+  setenv("RECORDING", path.c_str(), 1);
+  Pipe pipe(popen(command.c_str(), "r"), pclose);
+  if (!pipe) throw std::runtime_error("can't run " + command);
+  return pipe;
+}
+
+Judged Judge(const std::string& path) {
+  Judged judged;
+  const Pipe list = Run(
+      "ffprobe -v error -select_streams v:0 -of csv=p=0 "
+      "-show_entries frame=key_frame,best_effort_timestamp,best_effort_timestamp_time,width,height \"$RECORDING\" | "
+      "sed 's,N/A,0,g'",
+      path);
+  double start = 0;
+  int group = 0;
+  for (char line[256]; std::fgets(line, sizeof line, list.get());) {
+    int key;
+    long ticks;
+    double seconds;
+    if (std::sscanf(line, "%d,%ld,%lf,%u,%u", &key, &ticks, &seconds, &judged.width, &judged.height) != 5) continue;
+    const auto place = static_cast<unsigned>(judged.frames.size());
+    if (place == 0) start = seconds;
+    // AVI counts the empty chunks too.
+    judged.frames.push_back({0, path.ends_with(".264") ? 40.0 * place : 1000 * (seconds - start),
+                             path.ends_with(".avi") ? static_cast<unsigned>(ticks) : place});
+    group = key ? 1 : group + 1;
+    judged.longest_group = std::max(judged.longest_group, group);
+  }
+  if (judged.frames.size() <= size_t{kSteps} + 1) throw std::runtime_error("too few pictures");
+  const Pipe pictures =
+      Run("ffmpeg -v error -nostdin -skip_loop_filter noref -i \"$RECORDING\" -an -fps_mode passthrough "
+          "-vf shuffleplanes=0:2:1,format=yuv420p -f rawvideo -",
+          path);
+  std::vector<char> planes(size_t{judged.width} * judged.height * 3 / 2);
+  for (Judged::Frame& frame : judged.frames) {
+    if (std::fread(planes.data(), planes.size(), 1, pictures.get()) != 1) throw std::runtime_error("ffmpeg ends early");
+    frame.planes = HashOf(planes.data(), planes.size());
+  }
+  return judged;
+}
+
+double ProcessorMs() {
+  return 1000.0 * static_cast<double>(std::clock()) / CLOCKS_PER_SEC;
+}
+
+class Trial {
+ public:
+  Trial(const std::string& name, const char* path, const Judged& judged)
+      : name_(name), path_(path), judged_(judged), last_(static_cast<int>(judged.frames.size()) - 1) {}
+
+  bool Passes() {
+    SeekAtOnce();
+    PlayThrough();
+    SeekPaused();
+    SeekPlaying();
+    for (const bool playing : {false, true}) Step(playing);
+    TurnRound();
+    PlayBackwards();
+    const double groups = dearest_ / group_ms_;
+    if (groups > kNoise * (judged_.longest_group + kFramesBeyond) / judged_.longest_group)
+      Fault("a search costs more than its group");
+    std::printf("%s: %d faults; group of %d: %.0f ms, dearest search %.2f of that; reverse play shows %d of %d\n",
+                name_.c_str(), faults_, judged_.longest_group, group_ms_, groups, shown_backwards_, last_);
+    return faults_ == 0;
+  }
+
+ private:
+  enum By { kNumber, kTime, kRatio };
+  static constexpr const char* kBy[] = {"number", "time", "ratio"};
+
+  int Port() const { return player_->Port(); }
+  const Judged::Frame& FrameOf(int picture) const { return judged_.frames[static_cast<size_t>(picture)]; }
+  int Random(int most) { return std::uniform_int_distribution(0, most)(random_); }
+
+  void Fault(const std::string& what, const std::vector<int>& shown = {}) {
+    constexpr int kMostTold = 8;
+    if (++faults_ > kMostTold) return;
+    std::printf("  %s: %s;", name_.c_str(), what.c_str());
+    for (const int picture : shown) std::printf(" %d", picture);
+    std::puts("");
+  }
+
+  // The steady clock leaves no picture out, also on a busy machine.
+  void Open() {
+    player_ = std::make_unique<Player>();
+    // An AVI file announces its index before it has it.
+    FRAME_POS key;
+    if (!player_->OpenIndexed(path_) || !WaitFor([&] { return Zelvo_GetKeyFramePos(Port(), 0, 1, &key); })) {
+      throw std::runtime_error("doesn't open");
+    }
+    Zelvo_SetDisplayMode(Port(), 0);
+    player_->Watch();
+    Zelvo_PlaySoundShare(Port());
+    Zelvo_Play(Port(), nullptr);
+  }
+
+  // Beyond this speed large pictures are left out.
+  void Hurry() {
+    for (int i = 0; i < 2; ++i) Zelvo_Fast(Port());
+  }
+
+  // -1 for one that isn't in the file. Of equal pictures the time tells.
+  std::vector<int> TakeShown() {
+    std::vector<int> pictures;
+    for (const Shown& shown : player_->TakeShown()) {
+      const auto off = [&](int picture) { return std::abs(FrameOf(picture).ms - shown.time); };
+      int best = -1;
+      for (int picture = 0; picture <= last_; ++picture) {
+        if (FrameOf(picture).planes == shown.planes && (best < 0 || off(picture) < off(best))) best = picture;
+      }
+      pictures.push_back(best);
+    }
+    return pictures;
+  }
+
+  void ExpectOnScreen(const std::string& what, bool done, int picture) {
+    const std::vector<int> shown = TakeShown();
+    if (!done || shown.empty() || shown.back() != picture) {
+      Fault(what + (done ? " to " : " refused, to ") + std::to_string(picture), shown);
+    } else if (Zelvo_GetCurrentFrameNum(Port()) != static_cast<int>(FrameOf(picture).number)) {
+      Fault(what + " to " + std::to_string(picture) + " tells another number", {Zelvo_GetCurrentFrameNum(Port())});
+    }
+  }
+
+  // Pictures of the old place may come first.
+  void ExpectPlayFrom(const std::string& what, int picture, int count) {
+    const int end = std::min(picture + count, last_);
+    std::vector<int> expected;
+    for (int next = picture; next <= end; ++next) expected.push_back(next);
+    std::vector<int> shown;
+    const auto has_come = [&] {
+      for (const int next : TakeShown()) shown.push_back(next);
+      return !std::ranges::search(shown, expected).empty();
+    };
+    if (!WaitFor(has_come, kPatience)) {
+      shown.resize(std::min<size_t>(shown.size(), kSteps));
+      Fault(what + " doesn't play on from " + std::to_string(picture), shown);
+    }
+  }
+
+  // Time and ratio lie in the midst of those that mean the picture: containers round.
+  bool Seek(By by, int picture) {
+    const Judged::Frame& frame = FrameOf(picture);
+    if (by == kNumber) return Zelvo_SetCurrentFrameNum(Port(), frame.number);
+    if (by == kRatio) {
+      const double ratio = (frame.number + 0.5) / FrameOf(last_).number;
+      return Zelvo_SetPlayPos(Port(), static_cast<float>(std::min(ratio, 1.0)));
+    }
+    if (picture == last_) return Zelvo_SetPlayedTimeEx(Port(), last_time_);
+    return Zelvo_SetPlayedTimeEx(Port(), static_cast<unsigned>((frame.ms + FrameOf(picture + 1).ms) / 2));
+  }
+
+  // What seems dearer than all before is tried again: the machine may have been busy.
+  bool Timed(
+      const std::function<bool()>& search, const std::function<void()>& undo = [] {}) {
+    double cost = INFINITY;
+    bool done = true;
+    for (int i = 0; i < 3 && done && cost > dearest_; ++i) {
+      if (i > 0) undo();
+      const double before = ProcessorMs();
+      done = search();
+      cost = std::min(cost, ProcessorMs() - before);
+    }
+    dearest_ = std::max(dearest_, cost);
+    return done;
+  }
+
+  // As an application does that goes on where its user left off.
+  void SeekAtOnce() {
+    for (const By by : {kNumber, kTime, kRatio}) {
+      const int picture = Random(last_ - 1);
+      Open();
+      Seek(by, picture);
+      ExpectPlayFrom(std::string("first seek by ") + kBy[by], picture, 3);
+    }
+  }
+
+  void PlayThrough() {
+    const double before = ProcessorMs();
+    Open();
+    Hurry();
+    if (!WaitFor([&] { return player_->Ends() > 0; }, std::chrono::hours(1))) throw std::runtime_error("doesn't end");
+    group_ms_ = (ProcessorMs() - before) / (last_ + 1) * judged_.longest_group;
+    last_time_ = static_cast<unsigned>(Zelvo_GetPlayedTimeEx(Port()));
+    ExpectPlayFrom("play", 0, last_);
+    Zelvo_SpeedNormal(Port());
+  }
+
+  void SeekPaused() {
+    Zelvo_Pause(Port(), 1);
+    for (int i = 0; i < kPositions; ++i) {
+      for (const By by : {kNumber, kTime, kRatio}) {
+        const int picture = i == 0 ? last_ : i == 1 ? 0 : Random(last_);
+        ExpectOnScreen(std::string("seek by ") + kBy[by], Timed([&] { return Seek(by, picture); }), picture);
+        if (by != kNumber) continue;
+        const auto time = static_cast<unsigned>(Zelvo_GetPlayedTimeEx(Port()));
+        ExpectOnScreen("seek by its own time", Zelvo_SetPlayedTimeEx(Port(), time), picture);
+      }
+    }
+  }
+
+  void SeekPlaying() {
+    Zelvo_Play(Port(), nullptr);
+    Hurry();
+    for (int i = 0; i < kPositions; ++i) {
+      const auto by = static_cast<By>(i % 3);
+      const int picture = Random(last_);
+      TakeShown();
+      Seek(by, picture);
+      ExpectPlayFrom(std::string("seek in play by ") + kBy[by], picture, 5);
+    }
+  }
+
+  // Across a key frame, where the file has groups of the same length.
+  void Step(bool playing) {
+    Zelvo_Play(Port(), nullptr);
+    if (!playing) Zelvo_Pause(Port(), 1);
+    Seek(kNumber, std::clamp(judged_.longest_group - kSteps / 2, 0, last_ - kSteps - 1));
+    Zelvo_OneByOne(Port());
+    const std::vector<int> shown = TakeShown();
+    if (shown.empty() || shown.back() < 0) return Fault("no first step", shown);
+    const int from = shown.back();
+    const int to = std::min(from + kSteps, last_);
+    for (int picture = from + 1; picture <= to; ++picture) ExpectOnScreen("step", Zelvo_OneByOne(Port()), picture);
+    for (int picture = to - 1; picture >= from; --picture) {
+      const bool done = Timed([&] { return Zelvo_OneByOneBack(Port()); }, [&] { Seek(kNumber, picture + 1); });
+      ExpectOnScreen("step back", done, picture);
+    }
+    Zelvo_Play(Port(), nullptr);
+    ExpectPlayFrom("play after steps", from + 1, 5);
+  }
+
+  // The renderer has room for so many pictures of a group; of longer groups it shows every second, fourth...
+  int LongestLeap() const {
+    const uint32_t samples = judged_.width * judged_.height;
+    const int room = samples <= 352 * 288 ? 400 : samples < 1280 * 960 ? 100 : 25;
+    int leap = 1;
+    while (leap * room < judged_.longest_group) leap *= 2;
+    return leap == 1 ? 1 : 2 * leap;
+  }
+
+  void ExpectFalling(const std::string& what, int from, const std::vector<int>& shown) {
+    for (const int picture : shown) {
+      if (picture < 0 || picture >= from || from - picture > LongestLeap()) Fault(what, {from, picture});
+      from = picture;
+    }
+  }
+
+  // Backwards from anywhere, also after a seek in reverse play; step by step, and forward again.
+  void TurnRound() {
+    for (int i = 0; i < 8; ++i) {
+      const int near_key = judged_.longest_group - i;
+      const int from = std::clamp(i < 4 ? near_key : Random(last_), kSteps, last_);
+      Zelvo_Pause(Port(), 1);
+      if (i % 3 == 2) Zelvo_ReversePlay(Port());
+      Seek(kNumber, from);
+      Zelvo_ReversePlay(Port());
+      for (int step = 0; step < 2; ++step) Zelvo_OneByOne(Port());
+      std::vector<int> shown = TakeShown();
+      shown.erase(shown.begin(), std::find(shown.rbegin(), shown.rend(), from).base());
+      if (shown.size() < 2) return Fault("no steps in reverse play from " + std::to_string(from), shown);
+      ExpectFalling("steps in reverse play", from, shown);
+      const int picture = shown.back() + i % 2;
+      if (i % 2) ExpectOnScreen("step back in reverse play", Zelvo_OneByOneBack(Port()), picture);
+      Zelvo_Play(Port(), nullptr);
+      ExpectPlayFrom("play after reverse play", picture, 5);
+    }
+  }
+
+  void PlayBackwards() {
+    Zelvo_Pause(Port(), 1);
+    Seek(kNumber, last_);
+    TakeShown();
+    Zelvo_ReversePlay(Port());
+    const int ends = player_->Ends();
+    Hurry();
+    WaitFor([&] { return player_->Ends() > ends; }, kPatience + std::chrono::milliseconds(200) * last_);
+    const std::vector<int> shown = TakeShown();
+    shown_backwards_ = static_cast<int>(shown.size());
+    ExpectFalling("reverse play", last_, shown);
+    if (shown.empty() || shown.back() != 0 || player_->Ends() == ends) Fault("reverse play doesn't reach the start");
+  }
+
+  const std::string name_;
+  const char* const path_;
+  const Judged& judged_;
+  const int last_;
+  std::unique_ptr<Player> player_;
+  std::mt19937 random_;
+  unsigned last_time_ = 0;
+  int faults_ = 0;
+  int shown_backwards_ = 0;
+  double group_ms_ = 0;
+  double dearest_ = 0;
+};
+
+bool Passes(const std::string& path) {
+  const Judged judged = Judge(path);
+  if (!path.ends_with(".264")) return Trial(path, path.c_str(), judged).Passes();
+  const Video video = {writers::ReadElementaryStream(path), judged.width, judged.height};
+  bool passes = true;
+  for (const char* suffix : {".ps", ".own"}) {
+    const writers::TemporaryFile file(Record(suffix, video));
+    passes &= Trial(path + suffix, file.Path(), judged).Passes();
+  }
+  return passes;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count < 2) return std::fputs("usage: seeks FILE...\n", stderr), 2;
+  setenv("ALSOFT_DRIVERS", "null", 0);  // the sound is on, and nobody has to hear it
+  bool passes = true;
+  for (int i = 1; i < count; ++i) {
+    try {
+      passes &= Passes(arguments[i]);
+    } catch (const std::exception& failure) {
+      std::printf("%s: %s\n", arguments[i], failure.what());
+      passes = false;
+    }
+    std::fflush(stdout);
+  }
+  return passes ? 0 : 1;
+}
