@@ -3,7 +3,7 @@
 # file and says what it found.
 here=$(dirname "$0")
 file=${1:-$here/examples/clip.mp4}
-file=$(realpath "$file")
+file=$(realpath -e "$file") || exit 1
 cd "$here"
 . scripts/prepare.sh
 cmake --preset release -G Ninja >/dev/null
@@ -11,5 +11,5 @@ cmake --build build --target zelvoplay
 if [ -n "${DISPLAY:-}" ]; then
   exec build/zelvoplay "$file"
 fi
-echo "No display: decoding $file"
+echo "No display: decoding the pictures of $file"
 exec build/zelvoplay --pictures /dev/null "$file"

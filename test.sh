@@ -5,7 +5,8 @@ cd "$(dirname "$0")"
 preset=${1:-release}
 build=build
 [ "$preset" = release ] || build=build-$preset
-cmake --preset "$preset" -G Ninja -DZELVO_WERROR=ON
+# Every new compiler finds new things to warn of: only CI, which knows its own, takes warnings for errors.
+cmake --preset "$preset" -G Ninja ${CI:+-DZELVO_WERROR=ON}
 cmake --build "$build"
 # Tests that draw need a screen; they bring their own.
 ctest --test-dir "$build" --output-on-failure -j "$(nproc)"

@@ -4,10 +4,13 @@
 //
 // --stream    pushes the file's bytes, as they would come from a camera, instead of opening it by name
 // --pictures  no window: writes every picture as planar Y, U, V, as fast as it decodes
-// --sound     no window: writes the sound as 16-bit samples, at the speed of playing
+// --sound     no window: writes the sound as 16-bit samples; a file plays at its normal speed for that
+//
+// OUT may be - for standard output. The last line says what was played, or why nothing was; then the status is 1.
 #include <X11/Xlib.h>
 #include <Zelvoctl.h>
 #include <poll.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -22,7 +25,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr unsigned kSourceBuffer = 4 << 20;
-constexpr int kMediaHeader = 40;
 
 struct Options {
   bool stream = false;
@@ -51,7 +53,7 @@ void Write(Playback& playback, std::FILE* out, const char* data, size_t size) {
 void OnFrame(int, char* buffer, int size, FRAME_INFO* frame, void* user, int) {
   Playback& playback = *static_cast<Playback*>(user);
   auto bytes = static_cast<size_t>(size);
-  if (frame->type == 101) {
+  if (frame->type == ZELVO_TYPE_SOUND) {
     size_t second = size_t{frame->frame_rate} * frame->width * frame->height / 8;
     if (second) playback.sound_us += static_cast<long>(bytes * 1000000 / second);
     Write(playback, playback.sound_out, buffer, bytes);
@@ -120,20 +122,20 @@ class Window {
 class Pusher {
  public:
   explicit Pusher(const std::string& path) : file_(std::fopen(path.c_str(), "rb")), chunk_(64 << 10) {
-    if (file_) chunk_.resize(std::fread(chunk_.data(), 1, kMediaHeader, file_));
+    if (file_) chunk_.resize(std::fread(chunk_.data(), 1, ZELVO_MEDIA_HEADER_SIZE, file_));
   }
   ~Pusher() {
     if (file_) std::fclose(file_);
   }
 
+  bool IsReadable() const { return file_ && !std::ferror(file_); }
+
   bool Open(int port) {
-    if (!file_ || !Zelvo_OpenStream(port, chunk_.data(), static_cast<unsigned>(chunk_.size()), kSourceBuffer)) {
-      return false;
-    }
+    if (!Zelvo_OpenStream(port, chunk_.data(), static_cast<unsigned>(chunk_.size()), kSourceBuffer)) return false;
     // A stream of another format has no header: these bytes belong to it.
     static constexpr const char* kHeaders[] = {"4HRZ", "IMRZ", "4MSZ", "4MRZ", "2MSZ"};
     for (const char* header : kHeaders) {
-      if (chunk_.size() == kMediaHeader && std::memcmp(chunk_.data(), header, 4) == 0) chunk_.clear();
+      if (chunk_.size() == ZELVO_MEDIA_HEADER_SIZE && std::memcmp(chunk_.data(), header, 4) == 0) chunk_.clear();
     }
     return true;
   }
@@ -145,7 +147,7 @@ class Pusher {
       chunk_.resize(64 << 10);
       chunk_.resize(std::fread(chunk_.data(), 1, chunk_.size(), file_));
     }
-    if (chunk_.empty()) return ended_ = Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
+    if (chunk_.empty()) return ended_ = Zelvo_InputData(port, nullptr, ZELVO_END_OF_STREAM);
     if (!Zelvo_InputData(port, chunk_.data(), static_cast<unsigned>(chunk_.size()))) {
       refused_ = Zelvo_GetLastError(port) != ZELVO_BUFFER_FULL;
       return false;
@@ -162,9 +164,16 @@ class Pusher {
   bool refused_ = false;
 };
 
+// The library prints some of its troubles to standard output: they must not get between the pictures.
+std::FILE* TakeStandardOutput() {
+  static std::FILE* const taken = fdopen(dup(STDOUT_FILENO), "wb");
+  dup2(STDERR_FILENO, STDOUT_FILENO);
+  return taken;
+}
+
 std::FILE* OpenOutput(const std::string& path) {
   if (path.empty()) return nullptr;
-  return path == "-" ? stdout : std::fopen(path.c_str(), "wb");
+  return path == "-" ? TakeStandardOutput() : std::fopen(path.c_str(), "wb");
 }
 
 bool Parse(int argc, char** argv, Options& options) {
@@ -186,18 +195,25 @@ bool Parse(int argc, char** argv, Options& options) {
   return !options.file.empty();
 }
 
-int Fail(const char* what, int port) {
-  std::fprintf(stderr, "%s (error %u)\n", what, Zelvo_GetLastError(port));
+int Fail(const std::string& why) {
+  std::fprintf(stderr, "%s\n", why.c_str());
   return 1;
+}
+
+int Fail(const std::string& what, int port) {
+  const unsigned error = Zelvo_GetLastError(port);
+  if (error == ZELVO_NOT_SUPPORTED) return Fail(what + ": its format is not supported");
+  return Fail(what + " (error " + std::to_string(error) + ")");
 }
 
 int Play(const Options& options, Playback& playback, int port) {
   Pusher pusher(options.file);
+  if (!pusher.IsReadable()) return Fail("cannot read " + options.file);
   // A stream that only decodes needs no clock: it is live, with no picture waiting for the screen.
   bool live = options.stream && options.Writes();
-  if (options.stream) Zelvo_SetStreamOpenMode(port, live ? 0 : 1);
+  if (options.stream) Zelvo_SetStreamOpenMode(port, live ? ZELVO_STREAM_LIVE : ZELVO_STREAM_LIKE_FILE);
   if (options.stream ? !pusher.Open(port) : !Zelvo_OpenFile(port, options.file.c_str())) {
-    return Fail(("cannot open " + options.file).c_str(), port);
+    return Fail("cannot open " + options.file, port);
   }
   if (live) Zelvo_SetDisplayBuf(port, 1);
 
@@ -205,37 +221,37 @@ int Play(const Options& options, Playback& playback, int port) {
   void* handle = nullptr;
   Window* window = nullptr;
   if (options.Writes()) {
-    Zelvo_SetDecCBStream(port, (options.pictures.empty() ? 0 : 1) | (options.sound.empty() ? 0 : 2));
+    // Else a large picture is decoded at a high speed only if it is a key frame.
+    Zelvo_SetDecodeFrameType(port, ZELVO_DECODE_ALL_AT_ANY_SPEED);
+    if (options.sound.empty()) Zelvo_SetDecCBStream(port, ZELVO_CALLBACK_PICTURES);
     Zelvo_SetDecCallBackMend(port, OnFrame, &playback);
   } else {
     static Window shown;
-    if (!shown) {
-      std::fprintf(stderr, "no display; --pictures and --sound work without one\n");
-      return 1;
-    }
+    if (!shown) return Fail("no display; --pictures and --sound work without one");
     window = &shown;
     handle = shown.Handle();
     Zelvo_SetDecCallBackExMend(port, OnFrame, nullptr, 0, &playback);
   }
   const bool with_sound = !options.Writes() || !options.sound.empty();
   if (with_sound) Zelvo_PlaySound(port);
-  // At high speeds large pictures would be left out but for the key frames.
-  if (!with_sound) Zelvo_SetDecodeFrameType(port, 6);
   if (!Zelvo_Play(port, handle)) return Fail("cannot play", port);
   if (!with_sound && !live) {
     while (Zelvo_Fast(port)) continue;
   }
 
   while (!playback.ended && !playback.write_failed) {
-    bool pushed = options.stream && pusher.Push(port);
+    while (options.stream && !playback.write_failed && pusher.Push(port)) continue;
     if (pusher.IsRefused()) return Fail("cannot play this as a stream", port);
     if (window && !window->Serve(port, playback)) break;
-    if (!window && !pushed) std::this_thread::sleep_for(1ms);
+    if (!window) std::this_thread::sleep_for(1ms);
   }
   Zelvo_Stop(port);
-  if (playback.write_failed) {
-    std::fprintf(stderr, "cannot write\n");
-    return 1;
+  // A full disk may show only now.
+  if (playback.write_failed || std::fflush(nullptr) != 0) return Fail("cannot write");
+  if (!pusher.IsReadable()) return Fail("cannot read " + options.file);
+  // The player passes over what it can't decode, and comes to the end all the same.
+  if (playback.ended && !playback.pictures && !playback.sound_us) {
+    return Fail("nothing in " + options.file + " could be decoded");
   }
   return 0;
 }
@@ -244,23 +260,17 @@ int Play(const Options& options, Playback& playback, int port) {
 
 int main(int argc, char** argv) {
   Options options;
-  if (!Parse(argc, argv, options)) {
-    std::fprintf(stderr, "usage: zelvoplay [--stream] [--pictures OUT] [--sound OUT] FILE\n");
-    return 1;
-  }
+  if (!Parse(argc, argv, options)) return Fail("usage: zelvoplay [--stream] [--pictures OUT] [--sound OUT] FILE");
   Playback playback;
   playback.pictures_out = OpenOutput(options.pictures);
   playback.sound_out = OpenOutput(options.sound);
   if ((!options.pictures.empty() && !playback.pictures_out) || (!options.sound.empty() && !playback.sound_out)) {
-    std::fprintf(stderr, "cannot write there\n");
-    return 1;
+    return Fail("cannot write there");
   }
   int port = 0;
-  if (!Zelvo_GetPort(&port)) return Fail("no player", port);
+  if (!Zelvo_GetPort(&port)) return Fail("no player");
   int status = Play(options, playback, port);
   Zelvo_FreePort(port);
-  if (playback.pictures_out) std::fclose(playback.pictures_out);
-  if (playback.sound_out) std::fclose(playback.sound_out);
   if (status == 0) {
     std::fprintf(stderr, "pictures %d %dx%d, sound %ld ms\n", playback.pictures.load(), playback.width.load(),
                  playback.height.load(), playback.sound_us.load() / 1000);

@@ -183,7 +183,6 @@ typedef struct _MP_FRAME_INFO_ {
 
 typedef struct MP_FRAME_POS {
   uint64_t file_position;
-  uint32_t length;
   uint32_t frame_number;
   uint32_t time_stamp; /* ms */
 } MP_FRAME_POS;
@@ -222,7 +221,7 @@ typedef struct MP_RECORD_DATA_INFO {
 typedef struct _MP_ENCRYPT_INFO_ {
   uint32_t video;
   uint32_t audio;
-  uint32_t private_data;
+  uint32_t has_key;
 } _MP_ENCRYPT_INFO_;
 
 /* Callbacks: the player's handle first, the user value as it was registered. */

@@ -45,7 +45,7 @@ typedef struct _ZELVO_SESSION_INFO_ {
 typedef struct MP_CROP_PIC_INFO {
   uint8_t* buffer;
   uint32_t size;        /* out: bytes written */
-  uint32_t buffer_size; /* in: capacity of the buffer */
+  uint32_t buffer_size; /* in: capacity of the buffer; out: as size, so set it before every call */
   uint32_t width;       /* out */
   uint32_t height;      /* out */
   uint32_t reserved;
@@ -53,11 +53,20 @@ typedef struct MP_CROP_PIC_INFO {
 } MP_CROP_PIC_INFO;
 
 /* Fisheye views. */
-typedef uint32_t tagFECPlaceType; /* where the camera hangs: 1, 2 or 3; 0 an uncorrected view */
+typedef uint32_t tagFECPlaceType; /* where the camera hangs; with 0 nothing is corrected */
+enum { FEC_PLACE_WALL = 1, FEC_PLACE_FLOOR = 2, FEC_PLACE_CEILING = 3 };
 
-typedef uint32_t tagFECCorrectType; /* 0 none, 0x100 PTZ, 0x200, 0x300, 0x400 panoramas */
+typedef uint32_t tagFECCorrectType;
+enum {
+  FEC_CORRECT_NONE = 0,
+  FEC_CORRECT_PTZ = 0x100,        /* a part, as a camera that pans, tilts and zooms would see it */
+  FEC_CORRECT_ROUND = 0x200,      /* all round in one strip; not on a wall */
+  FEC_CORRECT_TWO_HALVES = 0x300, /* the same in two strips; on a wall as the next */
+  FEC_CORRECT_WIDE = 0x400
+};
 
-typedef uint32_t tagFECShowMode; /* of the PTZ outlines: 0, 1 or 2 */
+typedef uint32_t tagFECShowMode; /* how the other views show where the PTZ views look */
+enum { FEC_OUTLINE_NONE = 0, FEC_OUTLINE_MARK = 1, FEC_OUTLINE_BORDER = 2 };
 
 enum {
   FEC_UPDATE_CIRCLE = 1,
@@ -76,9 +85,9 @@ typedef struct tagFECParam {
   float right;
   float top;
   float bottom;
-  float zoom;
-  float wide_scan_angle;
-  uint8_t colour[4]; /* of the outline: red, green, blue, alpha */
+  float zoom;            /* of a PTZ view, 0 to 1 */
+  float wide_scan_angle; /* by which a view all round is turned */
+  uint8_t colour[4];     /* of the outline: red, green, blue, alpha */
 } tagFECParam;
 
 typedef struct tagPTZParam {

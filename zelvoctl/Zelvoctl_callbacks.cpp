@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr uint32_t kSoundFrame = 101;
-
 CPortPara& RecordOf(void* user) {
   return *static_cast<CPortPara*>(user);
 }
@@ -26,7 +24,7 @@ void CallApplication(const Callback<Function>& callback, Arguments... arguments)
 }
 
 FRAME_INFO FrameInfo(const _MP_FRAME_INFO_& frame) {
-  bool sound = frame.type == kSoundFrame;
+  bool sound = frame.type == ZELVO_TYPE_SOUND;
   uint32_t rate = frame.time_per_frame ? 1000 / frame.time_per_frame : 25;
   return {frame.width,
           sound ? frame.bits_per_sample : frame.height,
@@ -114,7 +112,7 @@ void WatermarkBridge(void*, const _MP_FRAME_INFO_* frame, void* user, int) {
 void EncryptTypeBridge(void*, const _MP_ENCRYPT_INFO_* encrypted, void* user, int) {
   CPortPara& record = RecordOf(user);
   auto type = record.Get(&PortCallbacks::encrypt_type);
-  ENCRYPT_INFO info{encrypted->video, encrypted->audio, encrypted->private_data};
+  ENCRYPT_INFO info{encrypted->video, encrypted->audio, encrypted->has_key};
   CallApplication(type, record.Port(), &info, type.user, 0);
 }
 
@@ -167,8 +165,8 @@ int SetDecodeCallback(const PortCall& call, const DecodeCallback& callback) {
   auto set = [&](int channel) { return call.Do(MP_RegisterDecodeCB, bridge, static_cast<void*>(&record), channel); };
   constexpr int kVideo = 0;
   constexpr int kSound = 1;
-  if (record.decode_streams == 3) set(kVideo);
-  return set(record.decode_streams == 1 ? kVideo : kSound);
+  if (record.decode_streams == ZELVO_CALLBACK_BOTH) set(kVideo);
+  return set(record.decode_streams == ZELVO_CALLBACK_PICTURES ? kVideo : kSound);
 }
 
 // Results are not checked: without a decoder yet, Zelvo_Play does it again.
@@ -307,12 +305,17 @@ int Zelvo_SetEncTypeChangeCallBack(int port, ZelvoEncTypeChangeCB function, void
 }
 
 int Zelvo_SetAdditionDataCallBack(int port, unsigned int type, ZelvoAdditionDataCB function, void* user) {
-  constexpr uint32_t kTypes[] = {6, 7, 9, 16, 17, 257, 259};
-  constexpr uint32_t kOnDisplay = 2049;
+  constexpr uint32_t kTypes[] = {ZELVO_DATA_MOTION_STATISTICS,
+                                 ZELVO_DATA_POSITION_TEXT,
+                                 ZELVO_DATA_MOTION_POSITION,
+                                 ZELVO_DATA_AUTOME,
+                                 ZELVO_DATA_UAV,
+                                 ZELVO_DATA_THERMAL,
+                                 ZELVO_DATA_THERMAL_RAW};
   PortCall call(port);
   if (!call) return 0;
   bool ordinary = std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
-  if (!ordinary && type != kOnDisplay) return call.Result(MP_E_NOT_SUPPORTED);
+  if (!ordinary && type != ZELVO_DATA_OF_PICTURE) return call.Result(MP_E_NOT_SUPPORTED);
   auto member = ordinary ? &PortCallbacks::addition_data : &PortCallbacks::addition_data_ex;
   auto bridge = ordinary ? AdditionDataBridge<&PortCallbacks::addition_data>
                          : AdditionDataBridge<&PortCallbacks::addition_data_ex>;

@@ -31,10 +31,11 @@ using KeyFrameSearch = decltype(&MP_GetKeyFramePos);
 int FindKeyFrame(int port, KeyFrameSearch search, unsigned int value, unsigned int type, FRAME_POS* position) {
   PortCall call(port);
   if (!call) return 0;
-  if (!position || (type != 1 && type != 2)) return call.Result(MP_E_PARAMETER);
+  if (!position || (type != ZELVO_BY_FRAME && type != ZELVO_BY_TIME)) return call.Result(MP_E_PARAMETER);
   MP_FRAME_POS found{};
-  if (!call.Do(search, type == 1 ? MP_POS_FRAME : MP_POS_TIME, value, &found, 0)) return 0;
-  *position = {static_cast<uint32_t>(found.file_position), found.length, found.frame_number, found.time_stamp};
+  if (!call.Do(search, type == ZELVO_BY_FRAME ? MP_POS_FRAME : MP_POS_TIME, value, &found, 0)) return 0;
+  *position = {static_cast<uint32_t>(found.file_position), static_cast<uint32_t>(found.file_position >> 32),
+               found.frame_number, found.time_stamp};
   return 1;
 }
 

@@ -176,13 +176,13 @@ int Zelvo_ResetBuffer(int port, unsigned int type) {
   PortCall call(port, Reach::kDecoder);
   if (!call) return 0;
   switch (type) {
-    case 1:
+    case ZELVO_BUFFER_SOURCE:
       return call.Do(MP_ResetBuffer, MP_BUFFER_SOURCE, 0);
     case 2:
       return call.Result(MP_E_NOT_SUPPORTED);
-    case 3:
+    case ZELVO_BUFFER_PICTURES:
       return call.Do(MP_ResetBuffer, MP_BUFFER_VIDEO, 0);
-    case 4:
+    case ZELVO_BUFFER_SOUND:
       return call.Do(MP_ResetBuffer, MP_BUFFER_AUDIO, 1);
     default:
       return call.Result(MP_E_PARAMETER);

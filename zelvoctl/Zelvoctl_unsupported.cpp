@@ -34,7 +34,7 @@ int Zelvo_FEC_Capture(int port, unsigned int, unsigned int, char* path) {
 }
 
 int Zelvo_GetFileHeadLength(void) {
-  return 40;
+  return ZELVO_MEDIA_HEADER_SIZE;
 }
 int Zelvo_GetSparePortNum(void) {
   return -1;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "codecs/avc/avc_types.h"
 #include "tests/avc_kernels/kernel_check.h"
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "tests/avc_kernels/deblock_cases.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "image/deinterlace.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,8 @@
 // What the display and the snapshots do to whole pictures.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "image/features.h"
 #include "image/postproc.h"
 #include "image/rotate.h"
@@ -14,8 +16,7 @@ struct Yv12 {
   int width;
   int height;
   Bytes samples;
-  Yv12(int w, int h, unsigned seed)
-      : width(w), height(h), samples(RandomBytes(size_t(w * h * 3 / 2), seed)) {}
+  Yv12(int w, int h, unsigned seed) : width(w), height(h), samples(RandomBytes(size_t(w * h * 3 / 2), seed)) {}
 };
 
 struct Effects {

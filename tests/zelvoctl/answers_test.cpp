@@ -2,6 +2,7 @@
 #include <Zelvoctl.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <thread>
 
@@ -135,6 +136,20 @@ TEST_F(Answers, OnePortOwnsTheSound) {
   EXPECT_TRUE(Zelvo_PlaySound(other));
   EXPECT_TRUE(Zelvo_FreePort(other));
   EXPECT_FALSE(Zelvo_StopSound());
+}
+
+TEST_F(Answers, KeyFramesTellWhereTheyLie) {
+  static std::atomic<bool> indexed;
+  indexed = false;
+  ASSERT_TRUE(Zelvo_SetFileRefCallBack(
+      port_, [](int, void*) { indexed = true; }, nullptr));
+  ASSERT_TRUE(Zelvo_OpenFile(port_, TEST_DATA_DIR "/player/plain.ts"));
+  for (int ms = 0; ms < 60000 && !indexed; ++ms) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  FRAME_POS key;
+  ASSERT_TRUE(Zelvo_GetNextKeyFramePos(port_, 0, ZELVO_BY_TIME, &key));
+  EXPECT_EQ(key.file_position, 14476u);  // as ffprobe has it
+  EXPECT_EQ(key.file_position_high, 0u);
+  EXPECT_EQ(key.time_stamp, 480u);
 }
 
 TEST_F(Answers, AStreamOpensAfterAFileThatDoesNot) {

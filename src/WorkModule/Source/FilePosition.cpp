@@ -238,7 +238,7 @@ uint32_t CFileSource::GetKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAM
   size_t i;
   if (const uint32_t result = FindForQuestion(type, value, position, &index, &i)) return result;
   const KeyFrame& key = (*index)[i];
-  *position = {key.position, key.length, key.frame_number, key.time_stamp};
+  *position = {key.position, key.frame_number, key.time_stamp};
   return MP_OK;
 }
 
@@ -248,7 +248,7 @@ uint32_t CFileSource::GetNextKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_
   if (const uint32_t result = FindForQuestion(type, value, position, &index, &i)) return result;
   if (i + 1 == index->size()) return MP_E_NO_KEY_FRAME;
   const KeyFrame& key = (*index)[i + 1];
-  *position = {key.position, key.length, key.frame_number, key.time_stamp};
+  *position = {key.position, key.frame_number, key.time_stamp};
   return MP_OK;
 }
 
