@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "ZR_CrossPlatformLib/ZR_Memory.h"
 
@@ -19,6 +20,11 @@ class GrowingBuffer {
   void Release() {
     data_.reset();
     capacity_ = 0;
+  }
+  // With another block from ZR_Aligned_Malloc or ZR_Aligned_Calloc. Both are below 4 GiB.
+  void Exchange(uint8_t*& block, uint32_t& capacity) {
+    data_.reset(std::exchange(block, data_.release()));
+    capacity_ = std::exchange(capacity, static_cast<uint32_t>(capacity_));
   }
   uint8_t* Data() const { return data_.get(); }
   uint64_t Capacity() const { return capacity_; }

@@ -1,98 +1,265 @@
-// Measures whole players, who get a recording pushed and hand out pictures without showing them.
-//   bench_player FILE             as fast as one player decodes
-//   bench_player FILE PLAYERS     the processor time of that many at 25 pictures a second
+// Measures whole players, who hand out the pictures of a recording without showing them.
+//   bench_player FILE [speed] [many] [engine] [input]      without a name: all of them
+// FILE holds H.264 in a container that can be pushed; 10 s of 1080p25 are a good measure. Pictures and processor time
+// are put beside those of ffmpeg where it is installed.
 #include <Zelvoctl.h>
 #include <sys/resource.h>
+#include <sys/time.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
+#include <functional>
 #include <iterator>
-#include <memory>
+#include <optional>
+#include <string_view>
 #include <thread>
+#include <tuple>
 #include <vector>
+
+#include "bench/codec_time.h"
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
-constexpr unsigned kSourceBuffer = 4 << 20;
-constexpr unsigned kChunk = 64 << 10;
+using namespace std::chrono_literals;
+using Bytes = std::vector<unsigned char>;
+
+constexpr unsigned kSourceBuffer = 2 << 20;
+constexpr unsigned kChunk = 16 << 10;
 constexpr size_t kMediaHeader = 40;
 
-double ProcessorSeconds() {
-  rusage usage;
-  getrusage(RUSAGE_SELF, &usage);
-  const auto seconds = [](const timeval& time) {
-    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
-  };
-  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
+struct Recording {
+  const char* path;
+  Bytes data;
+  double bytes_a_second = 0;
+};
+
+// Seconds: since some moment, or between two.
+struct Times {
+  double clock = 0;
+  double processor = 0;
+  double codec = 0;
+
+  static Times Now() { return {Seconds(CLOCK_MONOTONIC), Seconds(CLOCK_PROCESS_CPUTIME_ID), CodecSeconds()}; }
+  Times Elapsed() const {
+    const Times now = Now();
+    return {now.clock - clock, now.processor - processor, now.codec - codec};
+  }
+  double EnginePercent() const { return 100 * (processor - codec) / clock; }
+};
 
 class Player {
  public:
-  Player(const std::vector<unsigned char>& data, bool paced) : data_(data) {
-    opened_ = Zelvo_GetPort(&port_) && Zelvo_SetStreamOpenMode(port_, paced ? 1 : 0) &&
-              Zelvo_OpenStream(port_, data.data(), kMediaHeader, kSourceBuffer) &&
-              (paced || Zelvo_SetDisplayBuf(port_, 1)) && Zelvo_SetDecCBStream(port_, 1) &&
-              Zelvo_SetDecCallBackMend(port_, Count, this) && Zelvo_SetFileEndCallback(port_, End, this) &&
-              Zelvo_Play(port_, nullptr);
+  enum class Way { kFile, kPushed, kLive, kWithoutClock };
+  // Where the pictures are counted.
+  enum class Callback { kDisplay, kDecode };
+
+  Player(const Recording& recording, Way way, Callback callback = Callback::kDisplay, unsigned buffer = kSourceBuffer)
+      : data_(recording.data), rate_(way == Way::kLive ? recording.bytes_a_second : 0), is_pushed_(way == Way::kFile) {
+    const bool paced = way != Way::kWithoutClock;
+    const bool opened =
+        Zelvo_GetPort(&port_) && (way == Way::kFile ? Zelvo_OpenFile(port_, recording.path)
+                                                    : Zelvo_SetStreamOpenMode(port_, way == Way::kPushed ? 1 : 0) &&
+                                                          Zelvo_OpenStream(port_, data_.data(), kMediaHeader, buffer));
+    const bool counts = callback == Callback::kDisplay
+                            ? Zelvo_SetDisplayCallBackEx(port_, Shown, this)
+                            : Zelvo_SetDecCBStream(port_, 1) && Zelvo_SetDecCallBackMend(port_, Decoded, this);
+    if (!opened || !counts || !(paced || Zelvo_SetDisplayBuf(port_, 1)) ||
+        !Zelvo_SetFileEndCallback(port_, End, this) || !Zelvo_Play(port_, nullptr)) {
+      std::fprintf(stderr, "cannot play %s\n", recording.path);
+      std::exit(1);
+    }
   }
   ~Player() { Zelvo_FreePort(port_); }
 
-  bool IsOpen() const { return opened_; }
+  int Port() const { return port_; }
   bool HasEnded() const { return ended_; }
   int Pictures() const { return pictures_; }
 
-  // False when there was no room.
-  bool Push() {
-    if (at_ == data_.size()) return !told_end_ && (told_end_ = Zelvo_InputData(port_, nullptr, 0xFFFFFFFF));
-    const auto size = static_cast<unsigned>(std::min<size_t>(kChunk, data_.size() - at_));
-    if (!Zelvo_InputData(port_, const_cast<unsigned char*>(&data_[at_]), size)) return false;
-    at_ += size;
-    return true;
+  // As much as there is room for; of a live stream what a camera would have sent by now.
+  void Push() {
+    const double due = rate_ * (Seconds(CLOCK_MONOTONIC) - start_);
+    while (!is_pushed_ && (rate_ == 0 || static_cast<double>(at_) < due)) {
+      const auto size = static_cast<unsigned>(std::min<size_t>(kChunk, data_.size() - at_));
+      if (!Zelvo_InputData(port_, &data_[at_], size)) return;
+      at_ += size;
+      if (at_ == data_.size()) is_pushed_ = Zelvo_InputData(port_, nullptr, 0xFFFFFFFF);
+    }
+  }
+  void PlayUntil(const std::function<bool()>& enough, std::chrono::milliseconds nap) {
+    for (Push(); !ended_ && !enough(); Push()) std::this_thread::sleep_for(nap);
   }
 
  private:
-  static void Count(int, char*, int, FRAME_INFO*, void* user, int) { ++static_cast<Player*>(user)->pictures_; }
+  static void Shown(DISPLAY_INFO* picture) { ++static_cast<Player*>(picture->user)->pictures_; }
+  static void Decoded(int, char*, int, FRAME_INFO*, void* user, int) { ++static_cast<Player*>(user)->pictures_; }
   static void End(int, void* user) { static_cast<Player*>(user)->ended_ = true; }
 
-  const std::vector<unsigned char>& data_;
+  const Bytes& data_;
+  const double rate_;
+  const double start_ = Seconds(CLOCK_MONOTONIC);
   size_t at_ = 0;
   int port_ = 0;
-  bool opened_ = false;
-  bool told_end_ = false;
+  bool is_pushed_;
   std::atomic<int> pictures_ = 0;
   std::atomic<bool> ended_ = false;
 };
 
+bool Never() {
+  return false;
+}
+
+// It spares the deblocking of unused pictures, as our decoder does.
+std::optional<Times> RunFfmpeg(const char* path) {
+  const Times start = Times::Now();
+  const pid_t child = fork();
+  if (child == 0) {
+    execlp("ffmpeg", "ffmpeg", "-v", "quiet", "-nostdin", "-threads", "1", "-skip_loop_filter", "noref", "-i", path,
+           "-an", "-f", "null", "-", nullptr);
+    _exit(1);
+  }
+  int status = 1;
+  rusage usage;
+  if (child < 0 || wait4(child, &status, 0, &usage) != child || status != 0) return std::nullopt;
+  timeval sum;
+  timeradd(&usage.ru_utime, &usage.ru_stime, &sum);
+  return Times{start.Elapsed().clock, static_cast<double>(sum.tv_sec) + static_cast<double>(sum.tv_usec) / 1e6};
+}
+
+void Speed(const Recording& recording) {
+  constexpr int kRounds = 3;
+  std::optional<Times> ours, theirs;
+  const auto keep_best = [](std::optional<Times>& best, const std::optional<Times>& round) {
+    if (best && round) best = {std::min(best->clock, round->clock), std::min(best->processor, round->processor)};
+    if (!best) best = round;
+  };
+  int pictures = 0;
+  // In turn, so that both meet the same machine.
+  for (int round = 0; round < kRounds; ++round) {
+    {
+      const Times start = Times::Now();
+      Player player(recording, Player::Way::kWithoutClock, Player::Callback::kDecode);
+      player.PlayUntil(Never, 5ms);
+      keep_best(ours, start.Elapsed());
+      pictures = player.Pictures();
+    }
+    keep_best(theirs, RunFfmpeg(recording.path));
+  }
+  std::printf("%d pictures without a clock, best of %d rounds\n", pictures, kRounds);
+  const auto print = [&](const char* name, const Times& took) {
+    std::printf("  %-8s %6.1f in a second, %5.2f ms of processor time each\n", name, pictures / took.clock,
+                took.processor * 1000 / pictures);
+  };
+  print("player", *ours);
+  if (!theirs) return;
+  print("ffmpeg", *theirs);
+  std::printf("  the player is %.2f times as fast, in %.2f of the processor time\n", theirs->clock / ours->clock,
+              ours->processor / theirs->processor);
+}
+
+void Many(const Recording& recording) {
+  constexpr int kPlayers = 16;
+  const Times start = Times::Now();
+  std::optional<Player> players[kPlayers];
+  for (auto& player : players) player.emplace(recording, Player::Way::kPushed);
+  while (!std::ranges::all_of(players, [](const auto& player) { return player->HasEnded(); })) {
+    for (auto& player : players) player->Push();
+    std::this_thread::sleep_for(40ms);
+  }
+  const Times took = start.Elapsed();
+  int pictures = 0;
+  for (const auto& player : players) pictures += player->Pictures();
+  std::printf("%d players at their pace: %.1f pictures shown in a second each, %.2f s of processor time, %.2f cores\n",
+              kPlayers, pictures / took.clock / kPlayers, took.processor, took.processor / took.clock);
+}
+
+double IdlePercent() {
+  std::this_thread::sleep_for(500ms);  // until the queues are full
+  const Times start = Times::Now();
+  std::this_thread::sleep_for(2s);
+  return start.Elapsed().EnginePercent();
+}
+
+void Engine(const Recording& recording) {
+  constexpr int kWarm = 25;  // pictures, until every buffer has been used
+  std::printf("one player without its codec, in %% of a core\n");
+  using enum Player::Way;
+  using enum Player::Callback;
+  const std::tuple<const char*, Player::Way, Player::Callback> ways[] = {{"file", kFile, kDisplay},
+                                                                         {"pushed", kPushed, kDisplay},
+                                                                         {"live", kLive, kDisplay},
+                                                                         {"live, decode callback", kLive, kDecode}};
+  for (const auto& [name, way, callback] : ways) {
+    const auto warm_up = [](Player& player) { player.PlayUntil([&] { return player.Pictures() >= kWarm; }, 40ms); };
+    double paused;
+    {
+      Player player(recording, way, callback);
+      warm_up(player);
+      Zelvo_Pause(player.Port(), 1);
+      paused = IdlePercent();
+    }
+    Player player(recording, way, callback);
+    warm_up(player);
+    const Times start = Times::Now();
+    player.PlayUntil(Never, 40ms);
+    const Times took = start.Elapsed();
+    std::printf("  %-22s playing %.2f (the codec %.1f), paused %.2f, at the end %.2f\n", name, took.EnginePercent(),
+                100 * took.codec / took.clock, paused, IdlePercent());
+  }
+}
+
+// Into a paused player with room for all of it, and into plain memory of that size.
+void Input(const Recording& recording) {
+  constexpr size_t kAll = 64 << 20;
+  const size_t chunks = recording.data.size() / kChunk;
+  if (chunks == 0) return;
+  const auto rate = [&](const std::function<bool(const unsigned char*, size_t)>& take) {
+    const double start = Seconds(CLOCK_THREAD_CPUTIME_ID);
+    for (size_t at = 0; at < kAll; at += kChunk) {
+      if (!take(&recording.data[at / kChunk % chunks * kChunk], at)) return 0.0;
+    }
+    return kAll / (Seconds(CLOCK_THREAD_CPUTIME_ID) - start) / 1e9;
+  };
+  const auto pushed = [&](Player::Way way) {
+    Player player(recording, way, Player::Callback::kDisplay,
+                  static_cast<unsigned>(kAll + std::min<size_t>(recording.data.size(), kAll / 2)));
+    const int port = player.Port();
+    // A stream without a header has to show its format first.
+    for (size_t i = 0; i < std::min<size_t>(chunks, kSourceBuffer / kChunk); ++i) {
+      Zelvo_InputData(port, &recording.data[i * kChunk], kChunk);
+    }
+    Zelvo_Pause(port, 1);
+    return rate([&](const unsigned char* chunk, size_t) { return Zelvo_InputData(port, chunk, kChunk) == 1; });
+  };
+  Bytes memory(kAll, 1);
+  const double copied = rate([&](const unsigned char* chunk, size_t at) {
+    std::memcpy(&memory[at], chunk, kChunk);
+    return memory[at] == *chunk;
+  });
+  std::printf("chunks of %u KiB, in GB/s: Zelvo_InputData %.1f, of a live stream %.1f, memcpy %.1f\n", kChunk >> 10,
+              pushed(Player::Way::kPushed), pushed(Player::Way::kWithoutClock), copied);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc < 2) {
-    std::fprintf(stderr, "usage: bench_player FILE [PLAYERS]\n");
+  std::ifstream file(argc > 1 ? argv[1] : "", std::ios::binary);
+  Recording recording{argv[1], {std::istreambuf_iterator<char>(file), {}}};
+  if (recording.data.size() < kMediaHeader) {
+    std::fprintf(stderr, "usage: bench_player FILE [speed] [many] [engine] [input]\n");
     return 2;
   }
-  std::ifstream file(argv[1], std::ios::binary);
-  const std::vector<unsigned char> data{std::istreambuf_iterator<char>(file), {}};
-  const int count = argc > 2 ? std::atoi(argv[2]) : 1;
-  std::vector<std::unique_ptr<Player>> players;
-  const auto start = Clock::now();
-  for (int i = 0; i < count; ++i) players.push_back(std::make_unique<Player>(data, argc > 2));
-  if (std::any_of(players.begin(), players.end(), [](const auto& player) { return !player->IsOpen(); })) {
-    std::fprintf(stderr, "cannot play %s\n", argv[1]);
-    return 1;
+  const int seconds = Zelvo_GetFileTime(Player(recording, Player::Way::kFile).Port());
+  recording.bytes_a_second = static_cast<double>(recording.data.size()) / std::max(seconds, 1);
+  const std::pair<std::string_view, void (*)(const Recording&)> measures[] = {
+      {"speed", Speed}, {"many", Many}, {"engine", Engine}, {"input", Input}};
+  for (const auto& [name, measure] : measures) {
+    if (argc == 2 || std::find(argv + 2, argv + argc, name) != argv + argc) measure(recording);
   }
-  while (std::any_of(players.begin(), players.end(), [](const auto& player) { return !player->HasEnded(); })) {
-    bool pushed = false;
-    for (const auto& player : players) pushed |= player->Push();
-    if (!pushed) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  const double seconds = std::chrono::duration<double>(Clock::now() - start).count();
-  int pictures = 0;
-  for (const auto& player : players) pictures += player->Pictures();
-  std::printf("%d pictures in %.2f s, %.0f in a second; processor time %.2f s, %.2f ms a picture\n", pictures, seconds,
-              pictures / seconds, ProcessorSeconds(), ProcessorSeconds() * 1000 / pictures);
 }

@@ -79,6 +79,8 @@ uint32_t MsPerFrame(float frame_rate);
 // What a frame handed to the renderer is.
 enum RenderType : uint32_t { kRenderPrivate = 0, kRenderUyvy = 1, kRenderYv12 = 3, kRenderSurface = 10 };
 
+class GrowingBuffer;
+
 // One video frame on its way from a splitter to the screen. The splitter fills it, the decode module
 // completes it, every queue node keeps a copy.
 struct RENDER_PARA {
@@ -106,6 +108,9 @@ struct RENDER_PARA {
   float play_speed;
   uint32_t stream_index;    // 1: the second video stream
   uint32_t time_attribute;  // travels with the stream's device time
+  // Null, or during the call that hands a picture to the renderer the block that holds it from its first byte. The
+  // caller needs it no more: the renderer may keep it instead of a copy, and leave another in its place.
+  GrowingBuffer* block;
 };
 using VIDEO_DIS = RENDER_PARA;
 

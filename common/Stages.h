@@ -163,6 +163,8 @@ struct IDecoder {
   virtual uint32_t GetDataInDecode(int* /*empty*/) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB, void* /*user*/) { return MP_E_NOT_SUPPORTED; }
   virtual void SetNeedIFrame(int /*need*/) {}
+  // The renderer may have room again.
+  virtual void Wake() {}
   virtual void SetEyeDecodePc(IDecoder* /*partner*/) {}
   virtual uint32_t SR_SetConfig(int, void*) { return MP_E_NOT_SUPPORTED; }
 };

@@ -152,6 +152,12 @@ uint32_t CDecoder::StopFlag(uint32_t channel, int stop) {
   return taken == 2 ? MP_OK : MP_E_ORDER;
 }
 
+void CDecoder::WakeVideo() {
+  for (const uint32_t channel : {kChannelVideo, kChannelSubVideo}) {
+    if (const ModulePtr module = ModuleAt(channel)) module->Wake();
+  }
+}
+
 uint32_t CDecoder::GetTimePerFrame(uint32_t* ms, uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &IDecoder::GetTimePerFrame, ms);
 }

@@ -66,6 +66,8 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   uint32_t ResetModule(uint32_t channel);
   // Reaches channels 0 and 3 whatever the channel.
   uint32_t StopFlag(uint32_t channel, int stop);
+  // The video renderer may have room again.
+  void WakeVideo();
   uint32_t GetTimePerFrame(uint32_t* ms, uint32_t channel);
   uint32_t GetDataInDecode(int* empty, uint32_t channel);
 

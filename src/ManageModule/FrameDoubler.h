@@ -7,9 +7,9 @@
 #include <mutex>
 #include <vector>
 
+#include "ZR_CrossPlatformLib/Wakeup.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "common/MediaTypes.h"
-#include "src/ManageModule/Wakeup.h"
 
 class CDataCtrl;
 class CRenderer;

@@ -3,13 +3,14 @@
 #include <cstdint>
 #include <memory>
 
+#include "ZR_CrossPlatformLib/Wakeup.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "ZR_CrossPlatformLib/ZR_Timer.h"
 #include "ZelvoPlayer.h"
 #include "common/MediaHeader.h"
 #include "common/MediaTypes.h"
 #include "src/ManageModule/FrameSearch.h"
-#include "src/ManageModule/Wakeup.h"
+#include "src/ManageModule/Shared.h"
 
 class CDecoder;
 class CHandleMutex;

@@ -297,12 +297,14 @@ uint32_t CMPManager::ShowFrame() {
   const WorkMark mark(this, WorkMark::kShowing);
   const uint32_t result = renderer_->RenderData(0, kChannelVideo);
   if (result == MP_OK) ReturnShownSurface();
+  decoder_->WakeVideo();
   return result;
 }
 
 void CMPManager::ThrowOneFrame(uint32_t channel) {
   CMPLock lock(display_lock_);
   if (MayShow()) renderer_->ThrowOneFrameData(channel);
+  if (channel == kChannelVideo) decoder_->WakeVideo();
 }
 
 // Keeps a live stream as close to its source as its jitter allows.

@@ -134,6 +134,10 @@ uint32_t CMPManager::ReadAndPush() {
   const bool is_dry = result == MP_E_NEED_MORE_DATA || result == MP_E_SPLIT;
   const bool lets_go = is_due || IsEnd(result) || (is_dry && held.WaitsInVain());
   if (lets_go && !held.IsEmpty()) result = decoder_->PushHeldFrame();
+  // The sound decoder may hold a frame, and when no picture waits this pass already judges the end.
+  if (IsEnd(result) && status == MP_STATUS_PLAY && decoder_->PushRemainData(kChannelAudio) == MP_E_SOUND_PENDING) {
+    result = MP_E_SOUND_PENDING;
+  }
   state_.last_result = result;
   return result;
 }
@@ -212,10 +216,6 @@ void CMPManager::PushRest() {
       CMPLock sub_decode(sub_decode_lock_);
       result = decoder_->PushRemainData(kChannelSubVideo);
     }
-  }
-  if ((result == MP_OK || result == MP_E_ORDER) && status == MP_STATUS_PLAY &&
-      decoder_->PushRemainData(kChannelAudio) == MP_E_SOUND_PENDING) {
-    result = MP_E_SOUND_PENDING;
   }
   if (result == MP_OK || result == MP_E_ORDER) {
     result = renderer_->PushRemainData(IsReverse() ? kChannelVideo : kChannelAudio);

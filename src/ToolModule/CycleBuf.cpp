@@ -1,5 +1,6 @@
 #include "src/ToolModule/CycleBuf.h"
 
+#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -12,8 +13,14 @@ namespace {
 constexpr size_t kTail = 1024;
 constexpr uint8_t kFill = 0xAC;
 
+// An application that keeps the buffer full would have all of it moved for every chunk. Its data slides on behind the
+// capacity instead; for the others those pages are never touched and cost nothing.
+uint64_t Reach(uint32_t capacity) {
+  return std::min<uint64_t>(uint64_t{capacity} * 3 / 2, UINT32_MAX);
+}
+
 ZR_AlignedPtr<uint8_t> NewBlock(uint32_t capacity) {
-  ZR_AlignedPtr<uint8_t> block(static_cast<uint8_t*>(ZR_Aligned_Malloc(capacity + kTail, 64)));
+  ZR_AlignedPtr<uint8_t> block(static_cast<uint8_t*>(ZR_Aligned_Calloc(Reach(capacity) + kTail, 64)));
   if (block) ZR_MemorySet(block.get(), kFill, capacity + kTail);
   return block;
 }
@@ -70,7 +77,8 @@ uint32_t CCycleBuf::InputData(const uint8_t* data, uint32_t length) {
   CMPLock lock(mutex_);
   if (!data) return MP_E_PARAMETER;
   if (uint64_t{prefix_size_} + length > capacity_ - (write_ - read_)) return MP_E_NO_ROOM;
-  if (uint64_t{write_} + prefix_size_ + length > capacity_ && !MoveToFront()) return MP_E_NO_ROOM;
+  const uint64_t end = write_ - read_ > read_ ? Reach(capacity_) : capacity_;
+  if (uint64_t{write_} + prefix_size_ + length > end && !MoveToFront()) return MP_E_NO_ROOM;
   if (prefix_size_) {
     zelvo::ByteWriter({block_.get() + write_, prefix_size_}).U32Le(length);
     write_ += prefix_size_;
@@ -128,7 +136,7 @@ void CCycleBuf::GetWriteBufandSize(uint8_t** area, uint32_t* size) {
 
 uint32_t CCycleBuf::SetWritedSize(uint32_t size) {
   CMPLock lock(mutex_);
-  if (size > capacity_ - write_) return MP_E_NO_ROOM;
+  if (size > capacity_ - std::min(write_, capacity_)) return MP_E_NO_ROOM;
   write_ += size;
   return MP_OK;
 }

@@ -47,6 +47,7 @@ bool DATA_NODE::SetFrame(const RENDER_PARA& description) {
   }
   watermark_length = length;
   frame = description;
+  frame.block = nullptr;
   frame.watermark = length ? watermark : nullptr;
   return true;
 }

@@ -49,7 +49,8 @@ void Player::WatchEnd() {
       port_, [](int, void* user) { ++static_cast<Player*>(user)->ends_; }, this);
 }
 
-void Player::Collect(unsigned streams) {
+void Player::Collect(unsigned streams, bool with_bitmaps) {
+  with_bitmaps_ = with_bitmaps;
   WatchEnd();
   Zelvo_SetDecCBStream(port_, streams);
   Zelvo_SetDecCallBackMend(port_, OnFrame, this);
@@ -78,8 +79,8 @@ void Player::OnFrame(int, char* buffer, int size, FRAME_INFO* frame, void* user,
     player.sound_.Add(data);
     return;
   }
-  const Picture picture{writers::SumOf(data).checksum, HashOf(data.data(), data.size()), BitmapOf(buffer, size, *frame),
-                        frame->time_stamp};
+  const Picture picture{writers::SumOf(data).checksum, HashOf(data.data(), data.size()),
+                        player.with_bitmaps_ ? BitmapOf(buffer, size, *frame) : 0, frame->time_stamp};
   std::lock_guard lock(player.mutex_);
   player.pictures_.push_back(picture);
 }

@@ -41,7 +41,7 @@ class Player {
   int Port() const { return port_; }
 
   // The callbacks: what is decoded (1 pictures, 2 sound, 3 both), and nothing is shown; or what is shown.
-  void Collect(unsigned streams);
+  void Collect(unsigned streams, bool with_bitmaps = true);
   void Watch();
   // Pushes all of it, in chunks of random size, and ends the stream.
   void Push(const writers::ByteString& stream, unsigned seed);
@@ -65,6 +65,7 @@ class Player {
   static void OnFrame(int port, char* buffer, int size, FRAME_INFO* frame, void* user, int);
 
   int port_ = -1;
+  bool with_bitmaps_ = true;
   mutable std::mutex mutex_;
   std::vector<Picture> pictures_;
   writers::ByteString sound_;

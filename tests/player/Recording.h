@@ -1,28 +1,53 @@
 #pragma once
 
 #include <cstdint>
+#include <istream>
 #include <string>
 #include <vector>
 
-#include "tests/writers/ByteString.h"
 #include "tests/writers/ElementaryStream.h"
 
-// What another decoder finds in a recording.
-std::vector<uint32_t> ExpectedPictures(const std::string& video);
-size_t ExpectedSound(const std::string& name);
-
-// A recording of the test data, or one that a recorder would make of a stream there: "VIDEO.own" with G.711 sound,
-// "VIDEO.ps" with AAC.
-writers::ByteString ReadRecording(const std::string& name);
-
+// H.264 with 25 pictures a second.
 struct Video {
   std::vector<writers::ElementaryFrame> frames;
   uint32_t width;
   uint32_t height;
 };
-// What a recorder makes of it, at 25 pictures a second. name: ends in ".own" or ".ps".
+
+struct Sound {
+  std::vector<writers::ByteString> frames;
+  uint32_t frame_samples;
+  uint16_t codec;
+  uint32_t sample_rate = 8000;
+  uint8_t channels = 1;
+};
+
+std::vector<writers::ByteString> ReadSoundFrames(const std::string& path);
+
+// What a recorder would make of them.
+writers::ByteString WriteOwn(const Video& video, const Sound& sound);
+writers::ByteString WriteProgram(const Video& video, const Sound& sound);
+
+// What another decoder finds in a recording.
+std::vector<uint32_t> ReadChecksums(const std::string& path);
+std::vector<uint32_t> ExpectedPictures(const std::string& video);
+size_t ExpectedSound(const std::string& name, bool pushed);
+
+// Bytes of decoded sound that lie before the first picture or behind the last, as sound_cut.sh prints them.
+struct SoundCut {
+  size_t start = 0;
+  size_t end = 0;
+};
+SoundCut ReadSoundCut(std::istream& line, bool pushed);
+
+// A recording of the test data, or one that a recorder would make of a stream there: "VIDEO.own" and "VIDEO.ps" with
+// G.711 sound, or with that of a file "tone.SOUND" as "VIDEO.SOUND.own" and "VIDEO.SOUND.ps".
+writers::ByteString ReadRecording(const std::string& name);
+
+// The same of any video.
 writers::ByteString Record(const std::string& name, const Video& video);
 
 constexpr size_t kMediaHeaderSize = 40;
 // The header that tells a stream's format.
 writers::ByteString HeaderFor(const std::string& name);
+writers::ByteString HeaderFor(uint16_t system_format, const Sound& sound);

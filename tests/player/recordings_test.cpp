@@ -6,15 +6,17 @@
 
 #include "tests/player/Player.h"
 #include "tests/player/Recording.h"
+#include "tests/support/Measure.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/OwnFormat.h"
 #include "tests/writers/TemporaryFile.h"
 
 namespace {
 
-const char* const kRecordings[] = {"plain.mp4",    "reordered.mp4", "alaw.mov",  "plain.avi", "plain.ts",
-                                   "reordered.ts", "mp2.ts",        "plain.own", "plain.ps",  "reordered.own",
-                                   "reordered.ps", "large.mp4",     "large.ps",  "large.own", "open.ts"};
+const char* const kRecordings[] = {
+    "plain.mp4", "reordered.mp4", "alaw.mov",         "plain.avi",     "plain.ts",          "reordered.ts",
+    "mp2.ts",    "plain.own",     "plain.ps",         "reordered.own", "reordered.ps",      "large.mp4",
+    "large.ps",  "large.own",     "reordered.aac.ps", "plain.mp2.ps",  "reordered.mp2.own", "open.ts"};
 
 std::string VideoOf(const std::string& name) {
   for (const char* video : {"reordered", "large", "open"}) {
@@ -23,12 +25,8 @@ std::string VideoOf(const std::string& name) {
   return "plain";
 }
 
-// Sound before the first key frame and behind the last picture isn't played: up to two frames of AAC.
-void ExpectSound(const Player& player, const std::string& name) {
-  constexpr size_t kOutside = 2 * 1024 * 2;
-  const size_t expected = ExpectedSound(name);
-  EXPECT_LE(player.Sound().size(), expected);
-  EXPECT_GE(player.Sound().size() + kOutside, expected);
+void ExpectSound(const Player& player, const std::string& name, bool pushed = true) {
+  EXPECT_EQ(player.Sound().size(), ExpectedSound(name, pushed));
 }
 
 struct Case {
@@ -54,7 +52,7 @@ TEST(Recordings, FilesGiveWhatWentIn) {
     SCOPED_TRACE(c->name);
     EXPECT_TRUE(c->player.WaitForEnd());
     EXPECT_EQ(c->player.Checksums(), ExpectedPictures(VideoOf(c->name)));
-    ExpectSound(c->player, c->name);
+    ExpectSound(c->player, c->name, false);
   }
   for (const auto& c : cases) EXPECT_EQ(c->player.Ends(), 1) << c->name;
 }
@@ -99,6 +97,28 @@ TEST(Recordings, StreamsInPiecesGiveWhatWentIn) {
   }
 }
 
+// The player has nothing left to show when it learns of the end. An MP4 stream knows its end by itself, and the decoder
+// of MPEG layer III holds a frame back.
+TEST(Recordings, AnEndThatIsToldLateChangesNothing) {
+  constexpr auto kSettled = std::chrono::milliseconds(300);
+  for (const std::string name : {"plain.mp4", "plain.mp3.own"}) {
+    SCOPED_TRACE(name);
+    const writers::ByteString stream = ReadRecording(name);
+    const std::vector<uint32_t> pictures = ExpectedPictures("plain");
+    Player player;
+    PlayLive(player, name, HeaderFor(name));
+    ASSERT_TRUE(Zelvo_InputData(player.Port(), stream.data(), static_cast<unsigned>(stream.size())));
+    EXPECT_TRUE(WaitFor([&] { return player.Checksums() == pictures; }));
+    EXPECT_TRUE(name != "plain.mp4" || WaitFor([&] { return player.Ends() > 0; }, std::chrono::seconds(20)));
+    std::this_thread::sleep_for(kSettled);
+    Zelvo_InputData(player.Port(), nullptr, 0xFFFFFFFF);
+    EXPECT_TRUE(player.WaitForEnd());
+    ExpectSound(player, name);
+    std::this_thread::sleep_for(kSettled);
+    EXPECT_EQ(player.Ends(), 1);
+  }
+}
+
 // A recording that is pushed keeps its clock, and what the player has no room for waits.
 TEST(Recordings, StreamsPlayLikeFiles) {
   std::vector<std::unique_ptr<Case>> cases;
@@ -123,6 +143,22 @@ TEST(Recordings, StreamsPlayLikeFiles) {
     ExpectSound(c->player, c->name);
     EXPECT_EQ(c->player.Ends(), 1);
   }
+}
+
+// A decoder that only looked for room now and then would need seconds.
+TEST(Recordings, RoomOnTheScreenIsFilledAtOnce) {
+  const writers::TemporaryFile file(ReadRecording("reordered.mp4"));
+  EXPECT_TRUE(KeepsBelow(1000, [&](double& ms) {
+    Player player;
+    const int port = player.Port();
+    ASSERT_TRUE(Zelvo_OpenFile(port, file.Path()) && Zelvo_SetDisplayBuf(port, 1));
+    player.Collect(1, false);
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
+    while (Zelvo_Fast(port)) continue;
+    ASSERT_TRUE(player.WaitForEnd());
+    ms = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+  }));
 }
 
 // The player finds out what it is. Only an MP4 stream needs what came before that.

@@ -92,6 +92,25 @@ TEST(CycleBuf, AgreesWithAStringOverAMillionOperations) {
   }
 }
 
+TEST(CycleBuf, IsNotMovedForEveryChunkWhenKeptFull) {
+  constexpr uint32_t kCapacity = 10'000;
+  constexpr uint32_t kChunk = 10;
+  const std::string text(kCapacity, 'x');
+  CCycleBuf buffer(kCapacity);
+  ASSERT_EQ(buffer.InputData(Bytes(text), kCapacity), MP_OK);
+  uint32_t moved = 0;
+  for (uint32_t pushed = 0; pushed < 10 * kCapacity; pushed += kChunk) {
+    buffer.SetSplittedLen(kChunk);
+    uint8_t *before, *after;
+    uint32_t unread, all;
+    buffer.GetData(&before, &unread);
+    ASSERT_EQ(buffer.InputData(Bytes(text), kChunk), MP_OK);
+    buffer.GetData(&after, &all);
+    if (after != before) moved += unread;
+  }
+  EXPECT_LE(moved, 30 * kCapacity);
+}
+
 TEST(CycleBuf, ChunkOfNoLengthNeedsRoomForItsPrefix) {
   CCycleBuf buffer(10);
   buffer.NeedAddDataLen(1);

@@ -1,5 +1,6 @@
 #include "tests/writers/PacketList.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <fstream>
 #include <ostream>
@@ -29,10 +30,15 @@ PacketList::PacketList(const std::string& path) {
 // Adler-32, begun with 0.
 Sum SumOf(std::span<const uint8_t> data) {
   constexpr uint32_t kPrime = 65521;
+  constexpr size_t kRun = 5552;  // so many bytes cannot overflow the sums
   uint32_t a = 0, b = 0;
-  for (uint8_t byte : data) {
-    a = (a + byte) % kPrime;
-    b = (b + a) % kPrime;
+  for (size_t at = 0; at < data.size(); at += kRun) {
+    for (uint8_t byte : data.subspan(at, std::min(kRun, data.size() - at))) {
+      a += byte;
+      b += a;
+    }
+    a %= kPrime;
+    b %= kPrime;
   }
   return {static_cast<uint32_t>(data.size()), b << 16 | a};
 }

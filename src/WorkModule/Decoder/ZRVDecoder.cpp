@@ -1,8 +1,5 @@
 #include "src/WorkModule/Decoder/ZRVDecoder.h"
 
-#include <algorithm>
-#include <chrono>
-
 CZRVDecoder::CZRVDecoder(IDecoderStage* owner, uint32_t channel, uint32_t codec, int port)
     : owner_(owner), channel_(channel), codec_(codec), port_(port) {
   InitMember();
@@ -89,13 +86,6 @@ bool CZRVDecoder::IsThreaded() const {
 
 bool CZRVDecoder::Interrupted() const {
   return stop_ || resets_ > 0 || frame_type_ == kNoFrame;
-}
-
-void CZRVDecoder::Pause(int* ms) {
-  constexpr int kLongest = 20;
-  std::unique_lock lock(pause_mutex_);
-  changed_.wait_for(lock, std::chrono::milliseconds(*ms));
-  *ms = std::min(2 * *ms, kLongest);
 }
 
 uint32_t CZRVDecoder::SetDecodeType(uint32_t word) {

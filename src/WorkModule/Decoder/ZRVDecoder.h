@@ -1,10 +1,9 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
 #include <vector>
 
+#include "ZR_CrossPlatformLib/Wakeup.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "ZR_VDecode/VDecoder.h"
 #include "common/Stages.h"
@@ -39,6 +38,7 @@ class CZRVDecoder final : public IDecoder {
   uint32_t SetAimFrameTime(uint32_t kind, uint32_t base, uint32_t offset) override;
   uint32_t StopFlag(int stop) override;
   void SetNeedIFrame(int need) override;
+  void Wake() override { wakeup_.Notify(); }
   uint32_t RegisterDecodeCB(MP_DecodeCB function, void* user) override;
   uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user) override;
 
@@ -95,9 +95,12 @@ class CZRVDecoder final : public IDecoder {
   bool IsThreaded() const;  // the codec answers later, on its own threads
   bool IsKeyFrame() const { return frame_type_ == kFrameI; }
   bool Interrupted() const;
-  // Until something changes, or for *ms, which grows: a renderer that is full for long belongs to a paused player.
-  void Pause(int* ms);
-  void Wake() { changed_.notify_all(); }
+  // Tries again whenever something has changed, and now and then in case nobody tells.
+  template <class Attempt>
+  void WaitUntil(Attempt succeeds) {
+    constexpr int kMs = 100;
+    for (uint64_t seen = wakeup_.Changes(); !succeeds(); seen = wakeup_.Changes()) wakeup_.Sleep(kMs, seen);
+  }
 
   // --- Intake: video_intake.cpp
   // again: the frame was here before, when the pictures that it refers to were missing.
@@ -138,6 +141,9 @@ class CZRVDecoder final : public IDecoder {
   uint32_t OutputSlot(PictureSlot* slot);
   RENDER_PARA Describe(const PictureSlot& slot, uint32_t index) const;
   bool IsPastAim(uint32_t time_stamp) const;
+  // To the renderer and the application. False: the renderer has no room.
+  bool HandOn(DecodedPicture& picture, uint8_t* data, RENDER_PARA description, bool has_own_block);
+  bool HasDecodeCallback();
   uint32_t Render(uint8_t* data, uint32_t length, RENDER_PARA* description);
   void DoDecodeCallback(uint8_t* data, uint32_t length, const RENDER_PARA& description, uint32_t frame_interval);
 
@@ -168,8 +174,7 @@ class CZRVDecoder final : public IDecoder {
   CMPMutex output_mutex_;
   CMPMutex callback_mutex_;
   CMPMutex engine_mutex_;
-  std::mutex pause_mutex_;
-  std::condition_variable changed_;
+  Wakeup wakeup_;
   std::atomic<int> resets_ = 0;  // that are waiting for the codec
 
   // Settings and flags that other threads read or write; InitMember gives them their values.

@@ -34,7 +34,7 @@ uint32_t CZRVDecoder::InitCodec() {
 // The pictures that are finished still come out.
 void CZRVDecoder::EndCodec() {
   if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecDestroy);
-  for (int ms = 1; OutputData() == MP_E_VIDEO_PENDING && !Interrupted();) Pause(&ms);
+  WaitUntil([this] { return OutputData() != MP_E_VIDEO_PENDING || Interrupted(); });
   CMPLock output(output_mutex_);
   ring_.Drop();
   if (stream_.made != stream_.coded) ring_.ReleaseBuffers();
@@ -114,14 +114,14 @@ uint32_t CZRVDecoder::Submit(PictureSlot* slot, uint32_t length, uint64_t ticket
   const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {slot->frame_type,        2 - b_skip_, slot->stream.Data(),
                                                 slot->picture.Data(),    length,      slot->length,
                                                 slot->picture.Capacity()};
-  for (int ms = 1; !reinitialise_ && !Interrupted();) {
+  for (uint64_t seen = wakeup_.Changes(); !reinitialise_ && !Interrupted(); seen = wakeup_.Changes()) {
     _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
     uint32_t pictures;
     const int32_t result = ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures);
     if (result == kVdecOk) return 1;
     // With one thread nothing would change by waiting.
     if (result != kVdecNotTaken || (codec_ == kCodecH264 && threads_ == 1)) break;
-    Pause(&ms);
+    wakeup_.Sleep(2, seen);
   }
   ring_.TakeBack(ticket);
   return 0;

@@ -86,7 +86,8 @@ void CZRVDecoder::DestroyHardware() {
 
 uint32_t CZRVDecoder::DecodeInHardware(PictureSlot* slot, uint32_t length, uint64_t ticket) {
   if (IsKeyFrame()) need_key_ = false;
-  for (int ms = 5;;) {
+  for (;;) {
+    const uint64_t seen = wakeup_.Changes();
     void* surface = nullptr;
     const int32_t result = hardware_.HWD_DecodeFrame(hardware_decoder_, slot->stream.Data(), length, &surface);
     if (result == kHwdOk) {
@@ -108,7 +109,7 @@ uint32_t CZRVDecoder::DecodeInHardware(PictureSlot* slot, uint32_t length, uint6
     }
     // Surfaces of the second stream come back only with those of the first.
     if (channel_ == kChannelSubVideo && sub_surface_flag_ != 0) break;
-    Pause(&ms);
+    wakeup_.Sleep(20, seen);
     if (Interrupted()) break;
   }
   ring_.TakeBack(ticket);

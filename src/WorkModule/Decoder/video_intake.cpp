@@ -117,12 +117,13 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
 // Pictures that the renderer has no room for hold up those behind them.
 bool CZRVDecoder::WaitForRoom() {
   if (!IsThreaded()) return true;
-  for (int ms = 1; ring_.Pending() > threads_ && !reinitialise_;) {
-    if (Interrupted()) return false;
+  const auto has_room = [this] { return ring_.Pending() <= threads_ || reinitialise_; };
+  WaitUntil([&] {
+    if (has_room() || Interrupted()) return true;
     OutputData();
-    if (ring_.Pending() > threads_) Pause(&ms);
-  }
-  return true;
+    return has_room();
+  });
+  return has_room();
 }
 
 uint32_t CZRVDecoder::Prepare(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record) {

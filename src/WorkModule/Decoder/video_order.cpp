@@ -13,16 +13,14 @@ void CZRVDecoder::Reorder(PictureSlot* slot) {
 bool CZRVDecoder::TryReordered() {
   DecodedPicture* picture = reordered_;
   if (!picture) return true;
-  if (!Interrupted() && !picture->hidden && !IsPastAim(picture->description.time_stamp)) {
-    if (Render(picture->picture.Data(), picture->length, &picture->description) == MP_E_NO_ROOM) return false;
-    DoDecodeCallback(picture->picture.Data(), picture->length, picture->description, picture->frame_interval);
-  }
+  const bool wanted = !Interrupted() && !picture->hidden && !IsPastAim(picture->description.time_stamp);
+  if (wanted && !HandOn(*picture, picture->picture.Data(), picture->description, true)) return false;
   reordered_ = nullptr;
   return true;
 }
 
 void CZRVDecoder::WaitForReordered() {
-  for (int ms = 1; !TryReordered();) Pause(&ms);
+  WaitUntil([this] { return TryReordered(); });
 }
 
 void CZRVDecoder::FlushReordered() {

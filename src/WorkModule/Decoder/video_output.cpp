@@ -78,16 +78,28 @@ uint32_t CZRVDecoder::OutputSlot(PictureSlot* slot) {
     if (slot->hidden || IsPastAim(description.time_stamp)) return MP_OK;
     if (codec_ == kCodecH264) FlushReordered();
     uint8_t* data = slot->surface ? slot->surface : slot->picture.Data() + size_t{slot->next} * slot->length;
-    uint32_t result = Render(data, slot->length, &description);
-    for (int ms = 1; result == MP_E_NO_ROOM;) {
-      if (!within) return MP_E_VIDEO_PENDING;
-      if (Interrupted()) return MP_OK;
-      Pause(&ms);
-      result = Render(data, slot->length, &description);
-    }
-    DoDecodeCallback(data, slot->length, description, slot->frame_interval);
+    bool taken = false;
+    WaitUntil([&] {
+      taken = HandOn(*slot, data, description, !slot->surface && slot->pictures == 1);
+      return taken || !within || Interrupted();
+    });
+    if (!taken) return within ? MP_OK : MP_E_VIDEO_PENDING;
   }
   return MP_OK;
+}
+
+bool CZRVDecoder::HandOn(DecodedPicture& picture, uint8_t* data, RENDER_PARA description, bool has_own_block) {
+  // The application may take its time over a picture, and write to it, while the renderer shows its copy.
+  const bool gives_block = has_own_block && !HasDecodeCallback();
+  description.block = gives_block ? &picture.picture : nullptr;
+  if (Render(data, picture.length, &description) == MP_E_NO_ROOM) return false;
+  if (!gives_block) DoDecodeCallback(data, picture.length, description, picture.frame_interval);
+  return true;
+}
+
+bool CZRVDecoder::HasDecodeCallback() {
+  CMPLock lock(callback_mutex_);
+  return decode_callback_ != nullptr;
 }
 
 // The pictures of a frame with several follow each other by one frame interval.

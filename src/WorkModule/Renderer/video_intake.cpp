@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "src/WorkModule/Renderer/VideoDisplay.h"
 
 namespace {
@@ -150,7 +151,11 @@ uint32_t CVideoDisplay::FillupDataNode(DATA_NODE& node, uint8_t* data, uint32_t 
     return MP_E_NO_MEMORY;
   }
   if (!node.SetFrame(frame)) return MP_E_NO_MEMORY;
-  if (!is_surface && data) ZR_MemoryCopy(node.data, data, length);
+  if (frame.block) {
+    frame.block->Exchange(node.data, node.data_capacity);
+  } else if (!is_surface && data) {
+    ZR_MemoryCopy(node.data, data, length);
+  }
   node.data_length = is_surface ? 0 : length;
   node.kind = data ? kDataVideo : kDataNoPicture;
   return MP_OK;

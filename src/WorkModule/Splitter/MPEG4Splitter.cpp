@@ -83,6 +83,8 @@ uint32_t CMPEG4Splitter::SplitData(uint8_t* data, uint32_t length, uint32_t* wor
     *word = call.remaining;
   } while (result == kIsoEndOfFragment);
   if (result == kIsoMoreInput) return MP_E_NEED_MORE_DATA;
+  // The end was told with the last picture. Any other answer would make the player leave it and tell it again.
+  if (result == kIsoEndOfVideo) return MP_E_END_OF_DATA;
   if (result != kIsoOk) return MP_E_SPLIT;
   const Payload payload = Describe(*call.output);
   const uint32_t processed = ProcessPayload(payload);

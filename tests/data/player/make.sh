@@ -1,7 +1,7 @@
 #!/bin/sh
 # Makes the recordings that the player tests play, and what ffmpeg finds in them: PICTURES.txt holds a checksum for
-# each picture (Y, V, U) in the order of display, sound.txt the samples of each file's sound. NAME.264.txt lists the
-# frames of a stream: size, type and place in the order of display.
+# each picture (Y, V, U) in the order of display, sound.txt the bytes of each file's sound and what sound_cut.sh says
+# of it. NAME.264.txt lists the frames of a stream: size, type and place in the order of display.
 set -e
 cd "$(dirname "$0")"
 exact="-fflags +bitexact -flags:v +bitexact -flags:a +bitexact"
@@ -32,7 +32,15 @@ file() {
   shift 2
   ffmpeg -v error -y -i "$work/$video.mp4" -f lavfi -i "sine=sample_rate=16000:duration=1.99" -map 0 -map 1 -c:v copy \
     $exact "$@" "$name"
-  echo "$name $(ffmpeg -v error -flags2 +skip_manual -i "$name" -f s16le - | wc -c)" >> sound.txt
+  echo "$name $(ffmpeg -v error -flags2 +skip_manual -i "$name" -f s16le - | wc -c)" \
+    "$(./sound_cut.sh "$name")" >> sound.txt
+}
+# tone SUFFIX OPTIONS: a bare stream of sound, and the list of its frames
+tone() {
+  name=tone.$1
+  shift
+  ffmpeg -v error -y -f lavfi -i "sine=sample_rate=16000:duration=1.9" $exact "$@" "$name"
+  ffprobe -v error -show_entries packet=size -of csv=p=0 "$name" | sed -n 's/^\([0-9][0-9]*\).*/\1 S/p' > "$name.txt"
 }
 
 rm -f sound.txt
@@ -53,4 +61,7 @@ file alaw.mov plain -c:a pcm_alaw -movflags +faststart
 file large.mp4 large -t 0.2 -c:a aac -b:a 24k -movflags +faststart
 file mp2.ts plain -c:a mp2 -b:a 32k
 file plain.avi plain -r 25 -bsf:v h264_mp4toannexb -c:a aac -b:a 24k
+tone aac -c:a aac -b:a 12k
+tone mp2 -c:a mp2 -b:a 16k
+tone mp3 -c:a libmp3lame -b:a 16k -write_xing 0 -id3v2_version 0
 pictures ../demux/h264.264 h264
