@@ -64,6 +64,10 @@ bool AR_IsHeard(void* handle) {
   const SoundUse use;
   return handle && use && static_cast<CAudioManager*>(handle)->output.IsHeard();
 }
+uint32_t AR_GetStock(void* handle) {
+  const SoundUse use;
+  return handle && use ? static_cast<CAudioManager*>(handle)->output.GetStock() : 0;
+}
 uint32_t AR_Play(void* handle) {
   return With(handle, [](COpenAlRender& output) { return output.Play(); });
 }

@@ -45,6 +45,8 @@ uint32_t AR_InputData(void* handle, const void* data, uint32_t length);
 uint32_t AR_EmptyBuffer(void* handle);
 // Whether something that was given still plays.
 bool AR_IsHeard(void* handle);
+// For how many ms it still will.
+uint32_t AR_GetStock(void* handle);
 uint32_t AR_Play(void* handle);
 uint32_t AR_Stop(void* handle);
 uint32_t AR_SetVolume(void* handle, uint16_t volume);

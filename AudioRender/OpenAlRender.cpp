@@ -4,6 +4,18 @@
 
 #include "AudioRender/SoundDevices.h"
 
+namespace {
+
+int64_t SamplesOf(ALuint buffer) {
+  ALint size = 0, bits = 0, channels = 0;
+  alGetBufferi(buffer, AL_SIZE, &size);
+  alGetBufferi(buffer, AL_BITS, &bits);
+  alGetBufferi(buffer, AL_CHANNELS, &channels);
+  return int64_t{size} * 8 / std::max(bits * channels, 1);
+}
+
+}  // namespace
+
 COpenAlRender::~COpenAlRender() {
   if (!initialised_) return;
   const SoundUse use;
@@ -46,7 +58,7 @@ bool COpenAlRender::TakeBuffer(ALuint& buffer) {
   alGetSourcei(source_, AL_BUFFERS_PROCESSED, &played);
   played = std::clamp(played, 0, kBuffers - free_count_);
   alSourceUnqueueBuffers(source_, played, free_ + free_count_);
-  free_count_ += played;
+  for (; played > 0; --played) queued_samples_ -= SamplesOf(free_[free_count_++]);
   if (free_count_ == 0) return false;
   buffer = free_[--free_count_];
   return true;
@@ -68,6 +80,7 @@ uint32_t COpenAlRender::InputData(const void* data, uint32_t length) {
   }
   alBufferData(buffer, format_, data, static_cast<ALsizei>(length), sample_rate_);
   alSourceQueueBuffers(source_, 1, &buffer);
+  queued_samples_ += SamplesOf(buffer);
   StartIfStopped();
   return kSoundOk;
 }
@@ -77,6 +90,14 @@ bool COpenAlRender::IsHeard() const {
   ALint state = 0;
   if (initialised_) alGetSourcei(source_, AL_SOURCE_STATE, &state);
   return state == AL_PLAYING;
+}
+
+uint32_t COpenAlRender::GetStock() const {
+  // Before the state: a source that runs dry goes back to its beginning.
+  ALint played = 0;
+  if (initialised_) alGetSourcei(source_, AL_SAMPLE_OFFSET, &played);
+  if (!IsHeard() || sample_rate_ <= 0) return 0;
+  return static_cast<uint32_t>(std::max<int64_t>((queued_samples_ - played) * 1000 / sample_rate_, 1));
 }
 
 uint32_t COpenAlRender::EmptyBuffer() {

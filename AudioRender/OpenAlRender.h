@@ -14,6 +14,7 @@ class COpenAlRender {
   uint32_t InputData(const void* data, uint32_t length);
   uint32_t EmptyBuffer();
   bool IsHeard() const;
+  uint32_t GetStock() const;
   uint32_t Play();
   uint32_t Stop();
   uint32_t SetVolume(uint16_t volume);
@@ -34,4 +35,5 @@ class COpenAlRender {
   ALuint buffers_[kBuffers] = {};
   ALuint free_[kBuffers] = {};
   int free_count_ = 0;
+  int64_t queued_samples_ = 0;  // of the buffers that aren't free
 };

@@ -134,6 +134,8 @@ struct ISplitter {
 
   // Which decode channel the frame that the pull form of SplitData gave belongs to.
   virtual StageChannel PulledChannel() const { return kChannelVideo; }
+  // What turns the time stamps of the sound into those of its pictures, ms. Each count from their own first frame.
+  virtual int32_t SoundStart() const { return 0; }
 };
 
 // Decodes frames and pushes pictures, sound or analysis data. What a decoder doesn't have answers as written here.
@@ -219,6 +221,10 @@ struct IRenderer {
   virtual uint32_t NotifyUseBacSample(int) { return 0; }
   virtual uint32_t PushRemainData() = 0;
   virtual uint32_t ThrowOneFrameData() = 0;
+  // Drops the first ms of the next frame of sound, or all of a shorter one.
+  virtual uint32_t ThrowSound(uint32_t /*ms*/) { return ThrowOneFrameData(); }
+  // ms of sound that the device has taken and not yet played.
+  virtual uint32_t GetSoundStock() { return 0; }
   virtual uint32_t GetNodeCount(uint32_t* filled, uint32_t* free) = 0;
   virtual uint32_t DisableDisplayWindow(uint32_t /*region*/) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetLastKeyTimeStamp(uint32_t*) { return MP_E_NOT_SUPPORTED; }

@@ -99,6 +99,7 @@ struct _IDMX_FRMAE_INFO {
   uint32_t encryption;    // 0 clear, 2 ten rounds, others three; plus kIdmxNoKey
   uint32_t codec;         // MEDIA_CODEC_ID
   _IDMX_SYSTEMTIME time;  // of the device
+  int32_t sound_start;    // with sound: ms from the first picture to the first sound; 0 without a common clock
   union {                 // by kind
     _IDMX_VIDEO_INFO video;
     _IDMX_AUDIO_INFO audio;

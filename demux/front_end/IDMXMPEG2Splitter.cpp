@@ -272,6 +272,9 @@ uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
   }
   audio.duration = kAudioDuration;
   audio.relative_time = Since(first_audio_time_, now);
+  if (const Track* const video = MainVideo(); video && video->first_time) {
+    TellSoundStart(now - audio.relative_time - *video->first_time, now - last_video_time_);
+  }
   Finish(frame);
   return 0;
 }

@@ -44,11 +44,17 @@ uint32_t CIDMXParser::SetDecrptKey(const uint8_t* key, uint32_t bits, uint32_t t
   return 0;
 }
 
+void CIDMXParser::TellSoundStart(int64_t start, int64_t distance) {
+  constexpr int64_t kSameClock = 3000;
+  if (distance >= -kSameClock && distance <= kSameClock) sound_start_ = static_cast<int32_t>(start);
+}
+
 void CIDMXParser::Finish(std::span<uint8_t> data) {
   out_.data = data.empty() ? frame_.Bytes().data() : data.data();
   out_.length = static_cast<uint32_t>(data.size());
   out_.picture_count = out_.kind == kIdmxVideo ? out_.video.extra_pictures + 1u : 1;
   out_.time = device_time_;
+  out_.sound_start = sound_start_;
   finished_ = true;
 }
 

@@ -44,6 +44,10 @@ class CIDMXParser : public IDMXBaseInterface {
   uint32_t TakeSmartTime(int64_t relative_time, uint32_t frame_interval);
   void RestartSmartTime() { smart_time_.reset(); }
 
+  // For a frame of sound: sound and pictures count their times from first frames that may lie start ms apart. That
+  // holds only where they share a clock, which shows in a small distance from the picture read last.
+  void TellSoundStart(int64_t start, int64_t distance);
+
   // The frame that out_ describes is ready; data are in frame_.
   void Finish(std::span<uint8_t> data);
 
@@ -54,5 +58,6 @@ class CIDMXParser : public IDMXBaseInterface {
 
  private:
   std::optional<uint32_t> smart_time_;
+  int32_t sound_start_ = 0;
   std::optional<std::array<uint8_t, kKeyBytes>> key_;
 };

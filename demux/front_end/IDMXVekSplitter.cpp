@@ -165,6 +165,9 @@ uint32_t CIDMXVekSplitter::ProcessAudio(const _VEK_DEMUX_OUTPUT_& payload) {
   DescribeAudio(*payload.stream, &out_.audio);
   out_.audio.duration = kAudioDuration;
   out_.audio.relative_time = payload.time - *first_audio_time_;
+  if (first_video_time_) {
+    TellSoundStart(*first_audio_time_ - *first_video_time_, static_cast<int32_t>(payload.time - video_time_));
+  }
   Finish(kIdmxAudio, frame_.Bytes());
   return 0;
 }

@@ -74,6 +74,7 @@ CDecoder::ModulePtr CDecoder::GetProxy(uint32_t codec, uint32_t channel) {
 }
 
 uint32_t CDecoder::Close() {
+  interleaver_.ExpectSound();
   Clear({});
   ResetPins(inputs_);
   ResetPins(outputs_);

@@ -42,11 +42,15 @@ bool Interleaver::Hold(uint32_t channel, uint32_t codec, const uint8_t* data, ui
   last_input_ = ZR_GetTickCount();
   Track& track = kind == CodecKind::kAudio ? sound_ : pictures_;
   if (record && kind == CodecKind::kAudio) {
-    sound_.read_to = static_cast<const AUDIO_DEC_PARA*>(record)->time_stamp;
+    sound_.read_to = static_cast<const AUDIO_DEC_PARA*>(record)->time_stamp + sound_start_;
+    sound_is_ = Sound::kThere;
   } else if (record && kind == CodecKind::kVideo && channel == kChannelVideo) {
     pictures_.read_to = static_cast<const VIDEO_DEC_PARA*>(record)->frame.time_stamp;
     // The first picture starts the clock, so it waits for the first sound, which has a device to open.
-    if (!sound_.read_to) sound_.read_to = *pictures_.read_to - kClose - 1;
+    if (!sound_.read_to && sound_is_ != Sound::kAbsent) sound_.read_to = *pictures_.read_to - kClose - 1;
+    if (sound_is_ == Sound::kAnnounced && Ahead(*pictures_.read_to, *sound_.read_to) > kLongestStandstill) {
+      sound_is_ = Sound::kAbsent;
+    }
   }
 
   const uint32_t time = track.read_to.value_or(0);

@@ -32,6 +32,8 @@ class Interleaver {
 
   // While it is off no frame waits for another, and those that are left are due.
   void Switch(bool on);
+  // The time of the pictures at which the sound's time stamps are 0.
+  void SetSoundStart(int32_t ms) { sound_start_ = static_cast<uint32_t>(ms); }
   // Keeps a copy of a frame that has to wait. False: it goes to its decoder at once.
   bool Hold(uint32_t channel, uint32_t codec, const uint8_t* data, uint32_t length, const void* record);
 
@@ -51,8 +53,13 @@ class Interleaver {
   bool IsEmpty() const { return count_ == 0; }
   // Drops all frames and switches off.
   void Clear();
+  // Another recording follows, which may have sound where this one had none.
+  void ExpectSound() { sound_is_ = Sound::kAnnounced; }
 
  private:
+  // Recorders announce sound also without a microphone. It is waited for once, and not again after each seek.
+  enum class Sound { kAnnounced, kAbsent, kThere };
+
   struct Track {
     std::deque<Frame> frames;
     std::optional<uint32_t> read_to;  // the time of the frame read last
@@ -64,6 +71,8 @@ class Interleaver {
   Frame TakeNext();
 
   bool on_ = false;
+  Sound sound_is_ = Sound::kAnnounced;
+  uint32_t sound_start_ = 0;
   Track pictures_;  // and, in their order, all that belongs to them: analysis data and the second video
   Track sound_;
   uint64_t bytes_ = 0;

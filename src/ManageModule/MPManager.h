@@ -335,7 +335,8 @@ class CMPManager {
     Shared<bool> rebase = true;  // the next frame starts the display clock again
     Shared<uint32_t> clock_offset = 0;
     Shared<uint32_t> last_shown = 0;
-    Shared<int> latency = 50;  // ms between arrival and display; -1: shown at once
+    Shared<int32_t> sound_start = 0;  // as the splitter tells it
+    Shared<int> latency = 50;         // ms between arrival and display; -1: shown at once
     Shared<uint32_t> latency_frames = 6;
 
     // How far a live stream runs ahead of real time.

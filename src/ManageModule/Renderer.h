@@ -104,6 +104,8 @@ class CRenderer final : public CModuleStage<IRenderer, RendererSettings>, public
   uint32_t GetNodeCount(uint32_t* filled, uint32_t* free, uint32_t channel);
   uint32_t GetNodeCountEx(uint32_t* filled, uint32_t* free, uint32_t channel);
   void ThrowOneFrameData(uint32_t channel);
+  void ThrowSound(uint32_t ms);
+  uint32_t GetSoundStock();
   uint32_t PushRemainData(uint32_t channel);
   uint32_t NotifyUseBacSample(int on);
   uint32_t GetBackUpList(std::shared_ptr<CDataCtrl>* list);

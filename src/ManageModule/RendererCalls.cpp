@@ -23,6 +23,14 @@ void CRenderer::ThrowOneFrameData(uint32_t channel) {
   Forward(channel, MP_OK, &IRenderer::ThrowOneFrameData);
 }
 
+void CRenderer::ThrowSound(uint32_t ms) {
+  Forward(kChannelAudio, MP_OK, &IRenderer::ThrowSound, ms);
+}
+
+uint32_t CRenderer::GetSoundStock() {
+  return Forward(kChannelAudio, 0, &IRenderer::GetSoundStock);
+}
+
 uint32_t CRenderer::PushRemainData(uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &IRenderer::PushRemainData);
 }

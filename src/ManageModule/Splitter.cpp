@@ -62,6 +62,11 @@ StageChannel CSplitter::PulledChannel(uint32_t channel) {
   return module ? module->PulledChannel() : kChannelVideo;
 }
 
+int32_t CSplitter::SoundStart() {
+  const ModulePtr module = ModuleAt(kChannelVideo);
+  return module ? module->SoundStart() : 0;
+}
+
 uint32_t CSplitter::OutputFrameData() {
   uint32_t result = MP_E_ORDER;
   for (const ModulePtr& module : Modules()) {

@@ -68,6 +68,7 @@ class CSplitter final : public CModuleStage<ISplitter, SplitterSettings>, public
   uint32_t ResetBaseTimeNum();
   uint32_t ResetSPFirstIFrameNum();
   uint32_t GetChanIndex(uint32_t* index);
+  int32_t SoundStart();
 
   uint32_t SetSkipType(_MP_SKIP_TYPE_ type, int on);
   uint32_t SetDecryptKey(_MP_DECRYPT_KEY_ key, uint32_t channel);

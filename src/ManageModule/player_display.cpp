@@ -12,10 +12,10 @@ constexpr int kTolerance = 14;         // ms; a frame is on time within it
 constexpr int64_t kLongestStep = 17000;
 constexpr int64_t kStarved = 500;  // ms without a picture to show
 constexpr int kStartLatency = 50;
-constexpr int64_t kSoundAhead = 120;     // ms of sound that the device has in stock
-constexpr int64_t kLateSound = 100;      // ms; later sound is dropped
-constexpr int64_t kOtherClock = 3000;    // ms; sound so far from its time doesn't follow the pictures' clock
-constexpr uint32_t kLongestSound = 500;  // ms; a longer step from a short frame to the next is a gap
+constexpr int64_t kSoundAhead = 120;   // ms of sound that the device has in stock
+constexpr int64_t kLateSound = 100;    // ms; later sound is cut
+constexpr int64_t kEarlySound = 60;    // ms; earlier sound waits for the device to fall silent
+constexpr int64_t kOtherClock = 3000;  // ms; sound so far from its time doesn't follow the pictures' clock
 
 int64_t ToMs(double value) {
   return static_cast<int64_t>(std::clamp(value, -1e15, 1e15));
@@ -27,10 +27,10 @@ int64_t ToMs(double value) {
 struct CMPManager::DisplayClock {
   int64_t start = 0;
   bool reverse = false;
-  int64_t sound_end = 0;       // until then the sound device has something to play
-  uint32_t longest_sound = 0;  // of the frames played, in ms
-  int64_t idle_since = 0;      // there is no picture to show; 0 while there are some
-  bool held_back = false;      // there are pictures, but the application hasn't pushed their sound yet
+  int64_t sound_end = 0;      // until then the sound device has something to play; 0: nothing was played since start
+  int64_t longest_sound = 0;  // of the frames played, in ms
+  int64_t idle_since = 0;     // there is no picture to show; 0 while there are some
+  bool held_back = false;     // there are pictures, but the application hasn't pushed their sound yet
 };
 
 bool CMPManager::MayShow() const {
@@ -239,13 +239,14 @@ void CMPManager::VideoLate(uint32_t time_stamp, uint64_t seen) {
 //
 // alone: no picture starts the clock.
 void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
-  uint32_t time;
-  for (bool rebase = state_.rebase; MayShow() && display_run_ && renderer_->GetTimeStamp(time, kChannelAudio) == MP_OK;
+  uint32_t stamp;
+  for (bool rebase = state_.rebase; MayShow() && display_run_ && renderer_->GetTimeStamp(stamp, kChannelAudio) == MP_OK;
        rebase = state_.rebase) {
     if (state_.status == MP_STATUS_REVERSE) return ThrowOneFrame(kChannelAudio);
     const int64_t now = ZR_GetTickCount();
     // Sound that has no room keeps the pictures behind it from being read.
     const bool blocked = state_.last_result == MP_E_SOUND_PENDING;
+    const uint32_t time = stamp + static_cast<uint32_t>(state_.sound_start);
     if (state_.rebase) {
       if (!rebase || (!alone && !blocked)) return;
       state_.rebase = false;
@@ -256,27 +257,27 @@ void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
     const int64_t distance = static_cast<int32_t>(time - state_.clock_offset);
     const int64_t due =
         clock.start + ToMs(static_cast<double>(distance + std::max<int>(state_.latency, 0)) / state_.play_speed);
-    const int64_t heard = std::max(clock.sound_end, now);
+    // Time stamps don't tell what the device has left: they have gaps, and it has a clock of its own.
+    const int64_t stock = renderer_->GetSoundStock();
+    const int64_t late = now + stock - due;
     // Live sound that is sent in long frames is always late by one of them. It plays as long as it doesn't pile up.
-    const bool is_fresh = IsLive() && heard - now <= std::max<int64_t>(kLateSound, clock.longest_sound);
-    if (heard - due > kLateSound && heard - due < kOtherClock && !is_fresh) {
-      ThrowOneFrame(kChannelAudio);
+    const bool is_fresh = IsLive() && stock <= std::max(kLateSound, clock.longest_sound);
+    // All that follows is as late as the first frame.
+    if (late > (clock.sound_end == 0 ? kTolerance : kLateSound) && late < kOtherClock && !is_fresh) {
+      CMPLock lock(display_lock_);
+      if (MayShow()) renderer_->ThrowSound(static_cast<uint32_t>(late));
       continue;
     }
-    const bool is_silent = clock.sound_end <= now;
     const int64_t early = due - now;
-    if (early > (is_silent ? 0 : kSoundAhead) && !(blocked && (!is_silent || early > kOtherClock))) return;
+    const bool follows_on = stock > 0 && -late <= kEarlySound;
+    if (early > (follows_on ? kSoundAhead : 0) && !(blocked && (follows_on || early > kOtherClock))) return;
 
     DisplayOneFrame(kChannelAudio);
-    uint32_t next = time;
-    uint32_t ms = 0;
-    decoder_->GetTimePerFrame(&ms, kChannelAudio);
-    if (renderer_->GetTimeStamp(next, kChannelAudio) == MP_OK) {
-      if (next == time) return;  // the device has enough
-      if (next - time < std::max(kLongestSound, 2 * ms)) ms = next - time;
-    }
-    clock.longest_sound = std::max(clock.longest_sound, ms);
-    clock.sound_end = heard + ms;
+    const int64_t new_stock = renderer_->GetSoundStock();
+    clock.longest_sound = std::max(clock.longest_sound, new_stock - stock);
+    clock.sound_end = now + new_stock;
+    uint32_t next = 0;
+    if (renderer_->GetTimeStamp(next, kChannelAudio) == MP_OK && next == stamp) return;  // the device has enough
   }
 }
 

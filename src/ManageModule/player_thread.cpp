@@ -146,6 +146,8 @@ uint32_t CMPManager::ReadFrame() {
   uint32_t result =
       state_.is_file && IsReverse() ? source_->BackPlayReadData(kChannelVideo) : source_->OutputData(kChannelVideo);
   if (!state_.is_file && result == MP_OK) splitter_->InputDataToList();
+  state_.sound_start = splitter_->SoundStart();
+  decoder_->GetInterleaver().SetSoundStart(state_.sound_start);
 
   // While the splitter is at the second video stream, its frames go to channel 3.
   const auto output = [this](uint32_t (CSplitter::*push)()) {

@@ -70,6 +70,19 @@ TEST(Interleaver, ASourceThatRunsDryHoldsUpNoSoundAndFewPictures) {
   EXPECT_TRUE(reader.held.WaitsInVain());
 }
 
+TEST(Interleaver, SoundThatNeverCameIsNotWaitedForAgainAfterASeek) {
+  for (const bool came : {false, true}) {
+    Reader reader;
+    reader.Read('p', 0);
+    reader.Read('p', 1500);
+    if (came) reader.Read('s', 0);
+    reader.held.Clear();
+    reader.held.Switch(true);
+    reader.Read('p', 9000);
+    EXPECT_EQ(reader.held.IsEmpty(), !came);
+  }
+}
+
 TEST(Interleaver, HoldsLittleWhenTimeStandsStill) {
   Reader reader;
   for (int i = 0; i < 20; ++i) reader.Read('p', 0, 1 << 20);

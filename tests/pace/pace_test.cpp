@@ -21,18 +21,23 @@ struct Layout {
   int packet = 40;    // ms of sound
   int behind = 0;     // ms by which a packet lies behind the picture of its time
   int interval = 40;  // ms from picture to picture
+  int begin = 0;      // ms from the first picture to the first sound
+  int loud = 0;       // until then the sound is silence
+  int lost = 0;       // ms of packets that are missing after the first 200
+  int clock = 0;      // ms by which the sound's clock is ahead
 };
 
 // A program stream with a steady level as its sound, in pieces that each begin with a picture.
 std::vector<ByteString> Write(const Layout& layout) {
   constexpr uint8_t kLevel = 0xB5;
+  constexpr uint8_t kSilence = 0xD5;
   const auto stamp = [](int ms) { return static_cast<uint64_t>(90000 + ms * 90); };
   writers::MakerInfo info;
   info.width = 352;
   info.height = 288;
   info.frame_ticks = static_cast<uint32_t>(layout.interval * 90);
   std::vector<ByteString> pieces;
-  int sound = 0;
+  int sound = layout.begin;
   for (const auto& frame : writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264")) {
     const int time = static_cast<int>(frame.place) * layout.interval;
     ByteString& out = pieces.emplace_back(writers::WritePack(stamp(time), frame.place));
@@ -43,8 +48,11 @@ std::vector<ByteString> Write(const Layout& layout) {
     }
     out.Add(writers::WritePes(0xE0, frame.data, {.pts = stamp(time), .frame_end = true}));
     for (; sound < kLength && (sound + layout.behind <= time || pieces.size() == kPictures); sound += layout.packet) {
-      const std::vector<uint8_t> samples(static_cast<size_t>(layout.packet) * SoundFile::kRate / 1000, kLevel);
-      out.Add(writers::WritePes(0xC0, samples, {.pts = stamp(sound), .frame_end = true}));
+      if (sound >= 200 && sound < 200 + layout.lost) continue;
+      constexpr int kPerMs = SoundFile::kRate / 1000;
+      std::vector<uint8_t> samples(static_cast<size_t>(layout.packet * kPerMs), kLevel);
+      std::fill_n(samples.begin(), std::clamp(layout.loud - sound, 0, layout.packet) * kPerMs, kSilence);
+      out.Add(writers::WritePes(0xC0, samples, {.pts = stamp(sound + layout.clock), .frame_end = true}));
     }
   }
   return pieces;
@@ -75,6 +83,13 @@ class Pace : public SoundFile {
     }
   }
 
+  // The file is written in blocks.
+  static std::vector<int16_t> PlayedByNow() {
+    const size_t end = Played().size() + kRate / 4;
+    WaitFor([&] { return Played().size() > end; }, milliseconds(2000));
+    return Played();
+  }
+
   // The time of the pictures and of the sound that are missing, and of the gaps in the sound beyond those allowed.
   static void Play(const Layout& layout, Feed feed, double allowed, double& ms) {
     const std::vector<ByteString> pieces = Write(layout);
@@ -90,12 +105,9 @@ class Pace : public SoundFile {
     }
     ASSERT_TRUE(player.WaitForEnd());
     EXPECT_EQ(Zelvo_GetDisplayBuf(player.Port()), 6);
-    // The file is written in blocks.
-    const size_t end = Played().size() + kRate / 4;
-    WaitFor([&] { return Played().size() > end; }, milliseconds(2000));
 
     constexpr size_t kZeroCrossing = kRate / 500;
-    const std::vector<int16_t> played = Played();
+    const std::vector<int16_t> played = PlayedByNow();
     size_t heard = 0, gaps = 0, quiet = 0;
     for (size_t i = before; i < played.size(); ++i) {
       if (std::abs(played[i]) < 200) {
@@ -131,6 +143,39 @@ TEST_F(Pace, TimedSoundIsWholeWhereverItLies) {
   for (const auto& is : cases) {
     const auto whole = KeepsBelow(100, [&](double& ms) { Play(is.layout, is.feed, is.gaps, ms); });
     if (!whole) faults += std::string(is.name) + ": " + whole.message() + "\n";
+  }
+  EXPECT_EQ(faults, "");
+}
+
+// A pause at a known picture ends the sound, and what was heard until then tells where the sound was.
+TEST_F(Pace, TimedSoundIsInStepWithThePictures) {
+  constexpr int kLoud = 800;
+  constexpr uint32_t kPause = 1200;
+  const std::pair<const char*, Layout> cases[] = {
+      {"begins late", {.begin = 500}},
+      {"begins early, in the midst of a packet", {.packet = 400, .begin = -490}},
+      {"has a gap", {.packet = 20, .lost = 100}},
+      {"has a clock of its own", {.clock = 60000}},
+  };
+  std::string faults;
+  for (auto [name, layout] : cases) {
+    layout.loud = kLoud;
+    const auto in_step = KeepsBelow(50, [layout = layout](double& ms) {
+      Player player;
+      Open(player, Feed::kFile, Write(layout));
+      const auto before = std::ssize(Played());
+      const auto pause = [](DISPLAY_INFO* shown) {
+        if (shown->time_stamp >= kPause) Zelvo_Pause(shown->port, 1);
+      };
+      ASSERT_TRUE(Zelvo_SetDisplayCallBackEx(player.Port(), pause, nullptr));
+      ASSERT_TRUE(Zelvo_PlaySound(player.Port()));
+      ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+      ASSERT_TRUE(WaitFor([&] { return Zelvo_GetPlayedTimeEx(player.Port()) >= int{kPause}; }));
+      const std::vector<int16_t> played = PlayedByNow();
+      const auto heard = std::count_if(played.begin() + before, played.end(), [](int s) { return std::abs(s) >= 200; });
+      ms = std::abs(kLoud + static_cast<double>(heard) * 1000 / kRate - Zelvo_GetPlayedTimeEx(player.Port()));
+    });
+    if (!in_step) faults += std::string(name) + ": " + in_step.message() + "\n";
   }
   EXPECT_EQ(faults, "");
 }

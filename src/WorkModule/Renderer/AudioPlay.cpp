@@ -1,5 +1,6 @@
 #include "src/WorkModule/Renderer/AudioPlay.h"
 
+#include <cstring>
 #include <new>
 
 #include "AudioRender/AR_Render.h"
@@ -112,6 +113,23 @@ uint32_t CAudioPlay::ThrowOneFrameData() {
   const CMPLock lock(mutex_);
   if (queue_ && queue_->GetDataNode()) queue_->CommitRead();
   return MP_OK;
+}
+
+uint32_t CAudioPlay::ThrowSound(uint32_t ms) {
+  const CMPLock lock(mutex_);
+  DATA_NODE* const frame = queue_ ? queue_->GetDataNode() : nullptr;
+  if (!frame) return MP_OK;
+  const uint64_t bytes = uint64_t{ms} * frame->wave.samples_per_second / 1000 * frame->wave.block_align;
+  if (bytes == 0 || bytes >= frame->data_length) return ThrowOneFrameData();
+  frame->data_length -= static_cast<uint32_t>(bytes);
+  std::memmove(frame->data, frame->data + bytes, frame->data_length);
+  frame->wave.time_stamp += ms;
+  return MP_OK;
+}
+
+uint32_t CAudioPlay::GetSoundStock() {
+  const CMPLock lock(mutex_);
+  return AR_GetStock(output_);
 }
 
 uint32_t CAudioPlay::SetVolume(uint16_t volume) {

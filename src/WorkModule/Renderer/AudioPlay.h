@@ -18,6 +18,8 @@ class CAudioPlay final : public IRenderer {
   uint32_t RenderData(int value) override;
   uint32_t PushRemainData() override;
   uint32_t ThrowOneFrameData() override;
+  uint32_t ThrowSound(uint32_t ms) override;
+  uint32_t GetSoundStock() override;
 
   uint32_t SetVolume(uint16_t volume) override;
   uint32_t GetVolume(uint16_t* volume) override;

@@ -86,6 +86,7 @@ void CFrontEndSplitter::DescribeVideo() {
 void CFrontEndSplitter::DescribeAudio() {
   const _IDMX_AUDIO_INFO& info = frame_.audio;
   audio_ = {info.channels, info.bits_per_sample, info.sample_rate, info.bit_rate, info.relative_time, info.duration};
+  sound_start_ = frame_.sound_start;
 }
 
 void CFrontEndSplitter::DescribePrivate() {
@@ -208,5 +209,6 @@ uint32_t CFrontEndSplitter::ResetModual() {
   audio_ = {};
   private_ = {};
   stream_index_ = 0;
+  sound_start_ = 0;
   return MP_OK;
 }

@@ -14,6 +14,7 @@ class CFrontEndSplitter : public CBaseSplitter {
   uint32_t SplitData(uint8_t* data, uint32_t length, uint32_t* remaining) override;
   uint32_t SplitData(_MP_DATA_* in, _MP_DATA_* out) override;
   StageChannel PulledChannel() const override;
+  int32_t SoundStart() const override { return sound_start_; }
   uint32_t OutputFrameData() override;
   uint32_t OutPutLastFrame() override;
   uint32_t InputDataToList() override;
@@ -57,6 +58,7 @@ class CFrontEndSplitter : public CBaseSplitter {
   void DescribeAudio();
   void DescribePrivate();
 
+  int32_t sound_start_ = 0;
   void* front_end_ = nullptr;
   Key key_;  // as the front end has it
 };
