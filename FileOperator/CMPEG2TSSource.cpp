@@ -36,7 +36,7 @@ class Frames {
     clock_.Jump();
   }
   bool HasAudio() const { return has_audio_; }
-  // Of the tables in front of the last frame, or that frame's own.
+  // Of the first tables when they lie in front of the frame, or that frame's own.
   uint64_t TablesPosition(const Frame& frame) const { return std::min(tables_, frame.position); }
 
   // False at the end of the file.
@@ -45,7 +45,7 @@ class Frames {
     while (packets_.Next(&packet)) {
       if (!packet.payload) {
         const bool is_association = (packet.data[1] & 0x1F) == 0 && packet.data[2] == 0;
-        if (is_association && !found_video_) tables_ = packet.position;
+        if (is_association) tables_ = std::min(tables_, packet.position);
         continue;
       }
       const uint32_t codec = CodecOfStreamType(packet.payload->stream_type);
@@ -78,7 +78,6 @@ class Frames {
     _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec_, gathered_.data(), static_cast<uint32_t>(gathered_.size()),
                                                   &info);
     if (info.frame_type != kFrameI && info.frame_type != kFrameP && info.frame_type != kFrameB) return false;
-    found_video_ = true;
     const uint64_t shown = clock_.Take(pts_);
     *frame = {position_,  end_,       info.frame_type, shown + (info.frame_type == kFrameB ? kFrameInterval : 0),
               info.width, info.height};
@@ -93,7 +92,6 @@ class Frames {
   uint64_t position_ = 0;
   uint64_t end_ = 0;
   uint64_t tables_ = UINT64_MAX;
-  bool found_video_ = false;
   bool has_audio_ = false;
 };
 

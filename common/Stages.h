@@ -158,6 +158,8 @@ struct IDecoder {
   virtual uint32_t ReturnSurface(void*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t ReturnSurfaceFlag(uint32_t) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t PushRemainData() { return MP_E_NOT_SUPPORTED; }
+  // No more frames come: hands on what is held, waiting for room as DecodeFrame does.
+  virtual void Drain() {}
   virtual uint32_t SetPlaySpeed(int) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t SetDecodeWindow(void*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t StopFlag(int /*stop*/) { return MP_E_NOT_SUPPORTED; }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <span>
 
 #include "common/MediaTypes.h"
 
@@ -36,6 +38,14 @@ struct IDMX_PARAM {
   uint32_t ssrc[kIdmxMaxTracks];  // one a track, video first, then audio, then private
 };
 static_assert(sizeof(IDMX_PARAM) == 104);
+
+// What the description of an RTP session adds to the media header.
+struct IDMX_SESSION {
+  // They hold beside the types that the maker's devices give each codec.
+  std::optional<uint32_t> video_payload_type;
+  std::optional<uint32_t> audio_payload_type;
+  std::span<const uint8_t> parameter_sets;  // with start codes, for a video that doesn't carry them; copied
+};
 
 struct IDMX_INPUT {
   uint8_t* data;  // RTP rebuilds unit headers in place
@@ -110,6 +120,8 @@ struct _IDMX_FRMAE_INFO {
 uint32_t IDMX_GetSDKVersion();
 // Null for a format that has no parser here.
 void* IDMX_CreateHandle(const IDMX_PARAM* param);
+// RTP only, and before the first data.
+uint32_t IDMX_SetSession(void* handle, const IDMX_SESSION& session);
 uint32_t IDMX_InputData(void* handle, IDMX_INPUT* input);
 uint32_t IDMX_OutputData(void* handle, _IDMX_FRMAE_INFO* frame);
 // type 1 with 128 bits sets the key, type 0 clears it.
@@ -123,6 +135,7 @@ class IDMXBaseInterface {
  public:
   virtual ~IDMXBaseInterface() = default;
   virtual uint32_t CreateHandle(const IDMX_PARAM* param) = 0;
+  virtual uint32_t SetSession(const IDMX_SESSION&) { return kIdmxRefused; }
   virtual uint32_t InputData(uint8_t* data, uint32_t length, uint32_t* remaining) = 0;
   virtual uint32_t OutputData(_IDMX_FRMAE_INFO* frame) = 0;
   virtual uint32_t SetOutputType(uint32_t type) = 0;

@@ -237,7 +237,8 @@ enum { ZELVO_MEDIA_HEADER_SIZE = 40 };
  * by itself once its format is known; AVI is refused then, and MP4 must have its index in front. Up to buffer_size
  * bytes wait between the application and the player, 51,200 to 102,400,000; 2 MiB do. */
 ZELVO_API int Zelvo_OpenStream(int port, const unsigned char* header, unsigned int length, unsigned int buffer_size);
-/* Opens a stream of RTP packets that a session description (SDP) describes; protocol is 1. */
+/* Opens a stream of RTP packets that a session description (SDP) describes; protocol is 1. Payload types, the
+ * parameter sets of H.264 and the rate and channels of AAC are taken from it. */
 ZELVO_API int Zelvo_OpenStreamAdvanced(int port, int protocol, _ZELVO_SESSION_INFO_* session, unsigned int buffer_size);
 /* Pushes data of the stream in pieces of any size, RTP packets one by one. It takes all of it or, when the buffer
  * has no room, nothing: ZELVO_BUFFER_FULL, push it again later (more than the whole buffer holds never fits). Never
@@ -411,7 +412,7 @@ enum {
   ZELVO_DECODE_ALL_AT_ANY_SPEED = 6
 };
 ZELVO_API int Zelvo_SetDecodeFrameType(int port, unsigned int type);
-/* 1 (at first): frames that arrived damaged are not decoded. */
+/* Is accepted and changes nothing: what can't be taken apart or decoded is always passed over. */
 ZELVO_API int Zelvo_SkipErrorData(int port, int on);
 /* 1 (as after opening a stream): after a frame that didn't decode, pictures come back with the next key frame. */
 ZELVO_API int Zelvo_CheckDiscontinuousFrameNum(int port, int on);

@@ -57,6 +57,13 @@ uint32_t CIDMXRTPSplitter::CreateHandle(const IDMX_PARAM* param) {
   return 0;
 }
 
+uint32_t CIDMXRTPSplitter::SetSession(const IDMX_SESSION& session) {
+  video_payload_type_ = session.video_payload_type;
+  audio_payload_type_ = session.audio_payload_type;
+  parameter_sets_.Clear();
+  return parameter_sets_.Append(session.parameter_sets) ? 0 : uint32_t{kIdmxNoMemory};
+}
+
 uint32_t CIDMXRTPSplitter::TakeHeader(std::span<const uint8_t> data) {
   constexpr size_t kLength = 4;
   if (data.size() < kLength + _VEK_MEDIAINFO_::kSize) return kIdmxMoreData;
@@ -70,22 +77,22 @@ uint32_t CIDMXRTPSplitter::TakeHeader(std::span<const uint8_t> data) {
 uint32_t CIDMXRTPSplitter::InitDemux() {
   if (uint64_t{video_tracks_} + audio_tracks_ + private_tracks_ > kRtpMaxTracks) return kIdmxRefused;
   RTP_DEMUX_PARAM param = {};
-  const auto add = [&](uint32_t count, uint32_t codec) {
+  const auto add = [&](uint32_t count, uint32_t codec, std::optional<uint32_t> announced) {
     const auto entry = std::find_if(std::begin(kCodecs), std::end(kCodecs),
                                     [=](const CodecEntry& candidate) { return candidate.codec == codec; });
     for (uint32_t i = 0; i < count; ++i, ++param.track_count) {
       RTP_TRACK_PARAM& track = param.track[param.track_count];
       constexpr uint32_t kNoPayloadType = 0xFFFFFFFF;
-      track = {0, kNoPayloadType, 0, ssrc_[param.track_count]};
+      track = {0, kNoPayloadType, 0, ssrc_[param.track_count], announced};
       if (codec == kCodecPrivateData) track.payload_type = kRtpPrivate;
       if (entry == std::end(kCodecs)) continue;
       track.codec = entry->tag;
       track.payload_type = entry->payload_type;
     }
   };
-  add(video_tracks_, header_->video_codec);
-  add(audio_tracks_, header_->audio_codec);
-  add(private_tracks_, kCodecPrivateData);
+  add(video_tracks_, header_->video_codec, video_payload_type_);
+  add(audio_tracks_, header_->audio_codec, audio_payload_type_);
+  add(private_tracks_, kCodecPrivateData, {});
   param.match_mode = video_tracks_ > 1 || audio_tracks_ > 1;
   param.callback = [](_RTP_DEMUX_OUTPUT_* payload, void* parser) {
     static_cast<CIDMXRTPSplitter*>(parser)->ProcessPayload(*payload);
@@ -227,6 +234,16 @@ void CIDMXRTPSplitter::DecryptVideo(Assembly* video) {
   video->clear = video->bytes.Size();
 }
 
+// Decoding may begin at any key frame, so each gets them. Those in the stream are newer than those of its description.
+uint32_t CIDMXRTPSplitter::AddParameterSets(Assembly* video, VIDEO_CODEC_INFO* info) {
+  if (info->width != 0) parameter_sets_.Clear();
+  if (info->frame_type != kFrameI || parameter_sets_.Size() == 0) return 0;
+  if (!video->bytes.Append(parameter_sets_.Bytes())) return kIdmxNoMemory;
+  const std::span<uint8_t> frame = video->bytes.Bytes();
+  std::ranges::rotate(frame, frame.end() - std::ssize(parameter_sets_.Bytes()));
+  return ReadCodecInfo(CodecOf(video->codec), frame, info);
+}
+
 uint32_t CIDMXRTPSplitter::ProcessVideo(Track* track) {
   Assembly& assembly = track->video;
   const uint32_t codec = CodecOf(assembly.codec);
@@ -241,6 +258,7 @@ uint32_t CIDMXRTPSplitter::ProcessVideo(Track* track) {
       assembly.waits = true;
       return 0;
     }
+    if (result == 0) result = AddParameterSets(&assembly, &info);
   }
 
   BeginFrame(&assembly, kIdmxVideo, codec);
@@ -410,6 +428,7 @@ uint32_t CIDMXRTPSplitter::DestroyHandle() {
   for (Track& track : tracks_) track.video.Free();
   audio_.Free();
   private_.Free();
+  parameter_sets_.Free();
   finished_ = false;
   return 0;
 }

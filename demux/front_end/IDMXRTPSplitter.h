@@ -16,6 +16,7 @@
 class CIDMXRTPSplitter : public CIDMXParser {
  public:
   uint32_t CreateHandle(const IDMX_PARAM* param) override;
+  uint32_t SetSession(const IDMX_SESSION& session) override;
   // The first data are the media header behind its length, as packets are.
   uint32_t InputData(uint8_t* data, uint32_t length, uint32_t* remaining) override;
   uint32_t SetOutputType(uint32_t) override { return kIdmxRefused; }
@@ -66,6 +67,7 @@ class CIDMXRTPSplitter : public CIDMXParser {
   uint32_t Gather(Assembly* assembly, const _RTP_DEMUX_OUTPUT_& payload, std::span<const uint8_t> bytes);
   void BeginFrame(Assembly* assembly, IdmxKind kind, uint32_t codec);
   uint32_t ProcessVideo(Track* track);
+  uint32_t AddParameterSets(Assembly* video, VIDEO_CODEC_INFO* info);
   void DecryptVideo(Assembly* video);
   void GetVideoFrameInfo(Track* track, int64_t now, const VIDEO_CODEC_INFO& codec);
   uint32_t ProcessAudio();
@@ -79,6 +81,9 @@ class CIDMXRTPSplitter : public CIDMXParser {
   uint32_t audio_tracks_ = 1;
   uint32_t private_tracks_ = 1;
   std::array<uint32_t, kIdmxMaxTracks> ssrc_ = {};
+  std::optional<uint32_t> video_payload_type_;
+  std::optional<uint32_t> audio_payload_type_;
+  zelvo::FrameBuffer parameter_sets_;  // of the session, until the video brings its own
   std::unique_ptr<uint8_t[]> memory_;
   void* demux_ = nullptr;
 

@@ -42,6 +42,11 @@ void* IDMX_CreateHandle(const IDMX_PARAM* param) {
   return manager.release();
 }
 
+uint32_t IDMX_SetSession(void* handle, const IDMX_SESSION& session) {
+  if (!handle) return kIdmxNoHandle;
+  return static_cast<CIDManager*>(handle)->parser->SetSession(session);
+}
+
 uint32_t IDMX_InputData(void* handle, IDMX_INPUT* input) {
   if (!handle) return kIdmxNoHandle;
   if (!input) return kIdmxBadData;

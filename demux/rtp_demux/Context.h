@@ -18,6 +18,7 @@ constexpr uint32_t kQuantisers = 2 * 64;
 struct Track {
   uint32_t codec;
   uint32_t payload_type;
+  std::optional<uint32_t> announced_type;
   uint32_t reserved;
   uint32_t ssrc;
   uint16_t last_sequence;

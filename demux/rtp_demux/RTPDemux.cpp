@@ -74,10 +74,14 @@ void vek_rtp_parse_descriptors(Context& context, uint32_t profile, Bytes area) {
 }
 
 Track* MatchTrack(Context& context, uint32_t payload_type) {
-  const auto found = std::find_if(context.tracks.begin(), context.tracks.end(), [&](const Track& track) {
-    return track.payload_type == payload_type && (!context.by_ssrc || track.ssrc == 0 || track.ssrc == context.ssrc);
-  });
-  return found == context.tracks.end() ? nullptr : &*found;
+  const uint32_t usual_type = payload_type == 103 ? 102 : payload_type;  // some senders number G.726 so
+  Track* usual = nullptr;
+  for (Track& track : context.tracks) {
+    if (context.by_ssrc && track.ssrc != 0 && track.ssrc != context.ssrc) continue;
+    if (track.announced_type == payload_type) return &track;
+    if (!usual && track.payload_type == usual_type) usual = &track;
+  }
+  return usual;
 }
 
 Parsed vek_rtp_parse_packet(Context& context, Bytes packet) {
@@ -90,8 +94,7 @@ Parsed vek_rtp_parse_packet(Context& context, Bytes packet) {
   context.ssrc = in.U32Be();
   context.marker = second & 0x80;
   context.encryption = 0;
-  uint32_t payload_type = second & 0x7F;
-  if (payload_type == 103) payload_type = 102;  // some senders number G.726 so
+  const uint32_t payload_type = second & 0x7F;
 
   const uint32_t sources = (first & 15) * 4u;
   const uint32_t padding = first & 0x20 ? packet.back() : 0;
@@ -240,6 +243,7 @@ uint32_t RTPDemux_Create(const RTP_DEMUX_PARAM* param, void** handle) {
     auto* const track = new (at) Track{};
     track->codec = from.codec;
     track->payload_type = from.payload_type;
+    track->announced_type = from.announced_type;
     track->reserved = from.reserved;
     track->ssrc = from.ssrc;
   }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "demux/payload/MakerDescriptors.h"
 
@@ -39,6 +40,8 @@ struct RTP_TRACK_PARAM {
   uint32_t payload_type;
   uint32_t reserved;
   uint32_t ssrc;  // 0: not known, the payload type decides alone
+  // A second payload type, which goes before the first of any track.
+  std::optional<uint32_t> announced_type = {};
 };
 
 struct RTP_MAKER_PART {

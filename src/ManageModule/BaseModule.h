@@ -124,6 +124,13 @@ class CModuleStage : public CBaseModule {
     return slots_[channel].module;
   }
 
+  // The module that Obtain would let go for one of that kind.
+  ModulePtr ModuleOfOtherKind(uint32_t channel, uint32_t kind) const {
+    if (channel >= kStageChannels) return nullptr;
+    std::lock_guard lock(mutex_);
+    return slots_[channel].kind != kind ? slots_[channel].module : nullptr;
+  }
+
   // Calls an operation of the channel's module.
   template <class Operation, class... Arguments>
   uint32_t Forward(uint32_t channel, uint32_t no_module, Operation operation, Arguments&&... arguments) const {

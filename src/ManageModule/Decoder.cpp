@@ -94,6 +94,8 @@ uint32_t CDecoder::PushHeldFrame() {
 }
 
 uint32_t CDecoder::Decode(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info) {
+  // While it is still in its place, where a reset can reach it.
+  if (const ModulePtr old = ModuleOfOtherKind(channel, codec)) old->Drain();
   const ModulePtr module = GetProxy(codec, channel);
   if (!module) return MP_E_ORDER;
   return length == 0 && !info ? module->SendOut() : module->DecodeFrame(data, length, info);

@@ -106,6 +106,7 @@ uint32_t CMPManager::TryOpenStream(const _MP_STREAM_DATA_* header) {
   state_.status = MP_STATUS_OPENED;
   state_.header_known = true;
   state_.session_pending = true;
+  state_.video_payload_type = kFirstDynamicPayload;
   SetDecodeType(9, kChannelVideo);
   return MP_OK;
 }
@@ -153,7 +154,7 @@ uint32_t CMPManager::OpenStreamAdvanced(int mode, const _ZELVO_SESSION_INFO_* se
   _VEK_MEDIAINFO_ header;
   SessionInfoConvert(*streams, &header);
   const uint32_t result = TryOpenStream(header);
-  splitter_->SetRTPSessionInfo(streams.get(), 1, &state_.media_header);
+  SetSession(*streams);
   return result;
 }
 

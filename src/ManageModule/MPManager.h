@@ -255,6 +255,7 @@ class CMPManager {
   bool IsDetecting() const;
   uint32_t DetectFormat(const _MP_STREAM_DATA_& data);
   uint32_t InputBeginning(const _MP_STREAM_DATA_& gathered, const _MP_STREAM_DATA_& rest);
+  void SetSession(const _RTP_SESSION_IF_& session);
   uint32_t InputSession(const _MP_STREAM_DATA_& data);
   void PaceLiveStream(const uint8_t* data, uint32_t length);
   void SourceDataInterval(int64_t stamp, int stamps_per_ms);
@@ -314,6 +315,7 @@ class CMPManager {
     int channel_count = 0;
     _VEK_MEDIAINFO_ media_header = {};
     bool session_pending = true;
+    uint32_t video_payload_type = kFirstDynamicPayload;
     Shared<bool> end_of_input = false;
     uint32_t source_buffer = 0x387000;
 

@@ -18,7 +18,6 @@ constexpr uint32_t kMaxSessionText = 64 * 1024;
 constexpr size_t kMaxLine = 16383;
 constexpr size_t kMaxName = 255;
 constexpr size_t kMaxParameterSet = 1023;
-constexpr uint32_t kFirstDynamicPayload = 96;
 constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
 
 class SessionParser {
@@ -114,7 +113,7 @@ class SessionParser {
       const std::string_view value = get_word_until_chars(line, kMaxLine, ";");
       if (stream->codec == kCodecH264 && key == "sprop-parameter-sets") {
         usable = AddParameterSets(value, stream);
-      } else if (stream->codec == kCodecMpeg4 && key == "config") {
+      } else if ((stream->codec == kCodecMpeg4 || stream->codec == kCodecAac) && key == "config") {
         const std::vector<uint8_t> config = hex_to_data(value);
         usable = config.size() <= sizeof(stream->config);
         if (!usable) continue;

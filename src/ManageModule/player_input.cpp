@@ -54,9 +54,9 @@ int64_t PtsOfPes(std::span<const uint8_t> pes) {
 }
 
 // The time stamp of an RTP packet that ends a picture, -1 for any other.
-int64_t TimeOfRtp(std::span<const uint8_t> packet) {
+int64_t TimeOfRtp(std::span<const uint8_t> packet, uint32_t video_type) {
   if (packet.size() < 13) return -1;
-  if (packet[1] != 0x9A && packet[1] != 0xA0 && packet[1] != 0xE0) return -1;
+  if (packet[1] != 0x9A && packet[1] != 0xA0 && packet[1] != (0x80 | video_type)) return -1;
   return zelvo::ByteReader(packet.subspan(4, 4)).U32Be();
 }
 
@@ -96,8 +96,13 @@ uint32_t CMPManager::InputSession(const _MP_STREAM_DATA_& data) {
   const auto session = std::make_unique<_RTP_SESSION_IF_>();
   if (!ParseSessionText(data.data + kSessionPrefix, data.length - kSessionPrefix, session.get())) return MP_E_PARAMETER;
   state_.session_pending = false;
-  splitter_->SetRTPSessionInfo(session.get(), 1, &state_.media_header);
+  SetSession(*session);
   return MP_OK;
+}
+
+void CMPManager::SetSession(const _RTP_SESSION_IF_& session) {
+  if (const auto* video = FindDynamicStream(session, 1)) state_.video_payload_type = video->payload_type;
+  splitter_->SetRTPSessionInfo(&session, 1, &state_.media_header);
 }
 
 bool CMPManager::IsDetecting() const {
@@ -162,7 +167,7 @@ void CMPManager::PaceLiveStream(const uint8_t* data, uint32_t length) {
     case kFormatTransportStream:
       return SourceDataInterval(PtsOfPes(SearchPtsInPes({data, length})), kMpegStampsPerMs);
     case kFormatRtp:
-      return SourceDataInterval(TimeOfRtp({data, length}), kRtpStampsPerMs);
+      return SourceDataInterval(TimeOfRtp({data, length}, state_.video_payload_type), kRtpStampsPerMs);
     case kFormatOwn:
       if (state_.latency != -1) {
         state_.pacing.steady = false;

@@ -12,6 +12,8 @@
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
+#include "tests/writers/Rtp.h"
+#include "tests/writers/TemporaryFile.h"
 
 namespace {
 
@@ -189,6 +191,113 @@ TEST(Input, PicturesKeepTheirDistanceWhenTheClockIsSetBack) {
   const std::vector<Picture> pictures = player.Pictures();
   ASSERT_EQ(pictures.size(), 2 * kBefore);
   for (size_t i = kBefore + 1; i < pictures.size(); ++i) EXPECT_EQ(pictures[i].time - pictures[i - 1].time, 40u) << i;
+}
+
+// The tables in front of each picture, as a recorder of few pictures repeats them.
+ByteString TransportStream(const std::string& video, uint8_t stream_type, uint64_t first_stamp) {
+  constexpr uint16_t kPid = 0x101;
+  ByteString out;
+  for (const auto& frame : writers::ReadElementaryStream(TEST_DATA_DIR + video)) {
+    writers::TransportStreamWriter writer({}, {{stream_type, 0xE0, kPid, {}}});
+    writer.Pes(kPid, writers::WritePes(0xE0, frame.data, {.pts = first_stamp + frame.place * Camera::kFrame}));
+    out.Add(writer.Bytes());
+  }
+  return out;
+}
+
+TEST(Input, NoPictureIsLostAtRepeatedTablesOrAChangeOfCodec) {
+  ByteString stream = TransportStream("/player/reordered.264", 0x1B, 90000);
+  stream.Add(TransportStream("/demux/mpeg2.m2v", 0x02, 270000));
+  const writers::TemporaryFile file(stream);
+  Player player;
+  ASSERT_TRUE(Zelvo_OpenFile(player.Port(), file.Path()));
+  player.Collect(1);
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Checksums(), ExpectedPictures("reordered"));
+}
+
+// Whole units, each in a packet of its own.
+void AddPicture(const ByteString& frame, bool with_sets, writers::RtpPacket packet, writers::RtpWriter* packets) {
+  constexpr uint8_t kStartCode[] = {0, 0, 1};
+  for (auto code = std::ranges::search(frame, kStartCode); !code.empty();) {
+    const auto unit = code.end();
+    code = std::ranges::search(std::ranges::subrange(unit, frame.end()), kStartCode);
+    packet.payload.assign(unit, code.begin());
+    packet.marker = code.empty();
+    const int type = *unit & 31;
+    if (with_sets || (type != 7 && type != 8)) packets->Add(packet);
+  }
+}
+
+// Gives the number of frames.
+size_t AddAac(const ByteString& adts, writers::RtpPacket packet, writers::RtpWriter* packets) {
+  constexpr size_t kHeader = 7;
+  size_t frames = 0;
+  for (size_t at = 0; at < adts.size(); ++frames, packet.time_stamp += 1024) {
+    const size_t size = (adts[at + 3] & 3) << 11 | adts[at + 4] << 3 | adts[at + 5] >> 5;
+    packet.payload = ByteString().Big(16, 2).Big((size - kHeader) << 3, 2).Add({&adts[at + kHeader], size - kHeader});
+    packets->Add(packet);
+    at += size;
+  }
+  return frames;
+}
+
+TEST(Input, TheSessionTextTellsHowToReadThePackets) {
+  struct Types {
+    uint32_t video;
+    uint32_t audio;
+  };
+  struct Case {
+    const char* name;
+    Types announced;
+    Types sent;
+    const char* sets;
+    bool sets_are_sent;
+  };
+  constexpr char kSets[] = "Z2QADazZQWCWwEQAAAMABAAAAwDIPFCmWA==,aOvgQSyL";
+  constexpr char kOtherSets[] = "Z2QAC6yyBYnYCIAAAAMAgAAAGQeKFSQ=,aOvApLIs";
+  const Case cases[] = {{"other types", {98, 97}, {98, 97}, kSets, true},
+                        {"each the usual type of the other", {104, 96}, {104, 96}, kSets, true},
+                        {"the usual types after all", {98, 97}, {96, 104}, kSets, true},
+                        {"sets in the text only", {96, 104}, {96, 104}, kSets, false},
+                        {"old sets in the text", {96, 104}, {96, 104}, kOtherSets, true}};
+  const auto frames = writers::ReadElementaryStream(TEST_DATA_DIR "/player/reordered.264");
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    const std::string video = std::to_string(c.announced.video);
+    const std::string audio = std::to_string(c.announced.audio);
+    const std::string text = "m=video 0 RTP/AVP " + video + "\na=rtpmap:" + video + " H264/90000\na=fmtp:" + video +
+                             " sprop-parameter-sets=" + c.sets + "\nm=audio 0 RTP/AVP " + audio +
+                             "\na=rtpmap:" + audio + " MPEG4-GENERIC/48000/2\na=fmtp:" + audio +
+                             " mode=AAC-hbr; config=1190\n";
+    writers::RtpWriter writer;
+    for (const auto& frame : frames) {
+      // Once is enough.
+      AddPicture(frame.data, c.sets_are_sent && &frame == &frames[0], {c.sent.video, frame.place * 3600, true, {}},
+                 &writer);
+    }
+    const size_t sound =
+        AddAac(writers::ReadFile(TEST_DATA_DIR "/audio/stereo48.aac"), {c.sent.audio, 0, true, {}}, &writer);
+
+    Player player;
+    const int port = player.Port();
+    _ZELVO_SESSION_INFO_ session{1, static_cast<uint32_t>(text.size()), text.c_str()};
+    ASSERT_TRUE(Zelvo_OpenStreamAdvanced(port, 1, &session, kSourceBuffer));
+    Zelvo_SetDisplayBuf(port, 1);
+    player.Collect(3);
+    ASSERT_TRUE(Zelvo_PlaySoundShare(port));
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
+    for (std::span<const uint8_t> rest = writer.Bytes(); !rest.empty();) {
+      const size_t size = rest[0] | rest[1] << 8;
+      ASSERT_TRUE(Push(port, rest.subspan(4, size)));
+      rest = rest.subspan(4 + size);
+    }
+    Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
+    ASSERT_TRUE(player.WaitForEnd());
+    EXPECT_EQ(player.Checksums(), ExpectedPictures("reordered"));
+    EXPECT_EQ(player.Sound().size(), sound * 1024 * 2 * sizeof(int16_t));
+  }
 }
 
 }  // namespace

@@ -246,6 +246,9 @@ TEST_F(FileSource, AsksTheSplitterOfAFileThatItReadsItself) {
     source->RegisterFileIndexCB([](void*, int result, void* user) { *static_cast<int*>(user) = result; }, &ready);
     int channels;
     ASSERT_EQ(source->OpenFile(path.c_str(), &channels), MP_OK);
+    // The key frames of an AVI file take time to find, and who is told will ask for them.
+    EXPECT_EQ(ready, first ? 0 : -1);
+    analysis.callback(&analysis, "Index createdone!!", analysis.user);
     EXPECT_EQ(ready, 0);
     asked.clear();
     source->OutputData(0);

@@ -40,6 +40,14 @@ void CZRVDecoder::EndCodec() {
   if (stream_.made != stream_.coded) ring_.ReleaseBuffers();
 }
 
+void CZRVDecoder::Drain() {
+  CMPLock codec(codec_mutex_);
+  EndCodec();
+  reinitialise_ = true;
+  CMPLock output(output_mutex_);
+  FlushReordered();
+}
+
 uint32_t CZRVDecoder::GetDecThreadNum() const {
   const uint64_t samples = stream_.coded.Samples();
   if (codec_ == kCodecHevc) return samples > 4900000 ? 4 : samples > 2000000 ? 2 : 1;

@@ -6,11 +6,42 @@
 #include <new>
 #include <utility>
 
+#include "common/BitReader.h"
 #include "common/ByteReader.h"
 
 namespace {
+
 constexpr uint32_t kTwoVideoStreams = 0x82;  // as camera mark
+
+std::span<const uint8_t> ConfigOf(const _RTP_SESSION_STREAM_& stream) {
+  return {stream.config, std::min<size_t>(stream.config_length, sizeof(stream.config))};
 }
+
+// By its AudioSpecificConfig, which the encoder wrote.
+bool IsStereoAac(const _RTP_SESSION_STREAM_& stream) {
+  constexpr uint32_t kRateFollows = 15;
+  zelvo::BitReader bits(ConfigOf(stream));
+  bits.Skip(5);  // object type
+  if (bits.Read(4) == kRateFollows) bits.Skip(24);
+  return bits.Read(4) == 2;
+}
+
+IDMX_SESSION DescribeSession(const _RTP_SESSION_IF_& session, const _VEK_MEDIAINFO_& header) {
+  // A header may name a codec whose name in the text is unknown.
+  const auto find = [&](uint32_t kind, uint32_t codec) {
+    const _RTP_SESSION_STREAM_* const stream = FindDynamicStream(session, kind);
+    return stream && (stream->codec == codec || stream->codec == kCodecNone) ? stream : nullptr;
+  };
+  IDMX_SESSION described;
+  if (const auto* video = find(1, header.video_codec)) {
+    described.video_payload_type = video->payload_type;
+    if (video->codec == kCodecH264) described.parameter_sets = ConfigOf(*video);
+  }
+  if (const auto* audio = find(0, header.audio_codec)) described.audio_payload_type = audio->payload_type;
+  return described;
+}
+
+}  // namespace
 
 uint32_t CRTPSplitter::SetRTPSessionInfo(const _RTP_SESSION_IF_* session, int flag,
                                          const _ZELVOSDK_VEK_MEDIAINFO_EX_* header) {
@@ -53,6 +84,7 @@ void* CRTPSplitter::CreateFrontEnd() {
   }
   void* const front_end = IDMX_CreateHandle(&param);
   if (!front_end || !session_) return front_end;
+  IDMX_SetSession(front_end, DescribeSession(session_->info, session_->header));
 
   // The source's own header may have gone to the front end before this one. Of the sound it names the codec only.
   _VEK_MEDIAINFO_ media = session_->header;
@@ -60,7 +92,7 @@ void* CRTPSplitter::CreateFrontEnd() {
     const _RTP_SESSION_STREAM_& stream = session_->info.stream[i];
     if (stream.codec != kCodecAac) continue;
     media.sample_rate = stream.clock_rate;
-    media.audio_channels = 1;
+    media.audio_channels = IsStereoAac(stream) ? 2 : 1;
     media.bits_per_sample = 16;
   }
   std::array<uint8_t, sizeof(uint32_t) + _VEK_MEDIAINFO_::kSize> header;
