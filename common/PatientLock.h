@@ -10,7 +10,7 @@
 // thread that is inside a callback waits a short time only, and not at all while the player is being ended. False:
 // not entered, and the call is refused.
 template <class Mutex>
-bool EnterPatiently(Mutex& mutex, const std::atomic<int>& ending) {
+bool EnterPatiently(Mutex& mutex, const std::atomic<int>& ending = 0) {
   using namespace std::chrono_literals;
   constexpr int kPatience = 100;  // ms
   if (!InCallback()) {

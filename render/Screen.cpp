@@ -1,5 +1,6 @@
 #include "render/Screen.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <memory>
@@ -22,7 +23,7 @@ EGLDisplay GetDisplay(EGLenum platform, void* native) {
 
 struct Driver {
   std::shared_timed_mutex use;
-  bool ended = false;
+  std::atomic<bool> ended = false;
 };
 Driver& GetDriver() {
   static Driver* const driver = new Driver;
@@ -33,9 +34,9 @@ void StopDrawing() {
   // The application may end the process from inside a callback that draws.
   constexpr std::chrono::seconds kPatience{2};
   Driver& driver = GetDriver();
-  if (!driver.use.try_lock_for(kPatience)) return;
+  // First: among many players there is always one that draws.
   driver.ended = true;
-  driver.use.unlock();
+  if (driver.use.try_lock_for(kPatience)) driver.use.unlock();
 }
 
 }  // namespace

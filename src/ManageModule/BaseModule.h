@@ -172,12 +172,12 @@ class CModuleStage : public CBaseModule {
       std::unique_lock lock(mutex_);
       if (slot.module && slot.kind == kind) return slot.module;
       ModulePtr old = std::exchange(slot, {}).module;
-      const Settings settings = settings_;
-      const uint64_t version = version_;
       lock.unlock();
       old.reset();
-      const ModulePtr made = create(settings);
+      const ModulePtr made = create();
       if (!made) return nullptr;
+      // Only now: however long that took, no change meanwhile is a reason to start over.
+      const auto [settings, version] = Kept([this](const Settings& kept) { return std::pair(kept, version_); });
       prepare(*made, settings);
       std::lock_guard again(mutex_);
       // Otherwise it is made anew: preparing it once more would leave it a callback that was taken back meanwhile.

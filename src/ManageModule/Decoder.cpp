@@ -53,10 +53,7 @@ CDecoder::ModulePtr CDecoder::GetProxy(uint32_t codec, uint32_t channel) {
   const CodecKind kind = KindOfCodec(codec);
   bool back_to_software = false;
   const ModulePtr module = Obtain(
-      channel, codec,
-      [&](const DecoderSettings&) {
-        return kind == CodecKind::kNone ? nullptr : CreateDecoder(this, codec, channel, port_);
-      },
+      channel, codec, [&] { return kind == CodecKind::kNone ? nullptr : CreateDecoder(this, codec, channel, port_); },
       [&](IDecoder& made, const DecoderSettings& kept) {
         if (kind == CodecKind::kPrivate) return;
         const DecoderSettings::Channel& own = kept.channel[channel];

@@ -75,7 +75,8 @@ CRenderer::ModulePtr CRenderer::ObtainVideo(uint32_t channel) {
   bool is_new = false;
   const ModulePtr module = Obtain(
       channel, kPinVideo,
-      [&](const RendererSettings& kept) -> ModulePtr {
+      [&]() -> ModulePtr {
+        const RendererSettings kept = Kept(std::identity());
         const auto used = std::find(kept.region_in_use.begin(), kept.region_in_use.end(), true);
         if (used == kept.region_in_use.end()) return nullptr;
         const auto region = static_cast<size_t>(used - kept.region_in_use.begin());
@@ -123,8 +124,8 @@ CRenderer::ModulePtr CRenderer::ObtainVideo(uint32_t channel) {
 CRenderer::ModulePtr CRenderer::ObtainAudio(uint32_t channel) {
   return Obtain(
       channel, kPinAudio,
-      [&](const RendererSettings& kept) {
-        void* const window = kept.region_in_use[0] ? kept.channel[0].region[0].window : nullptr;
+      [&] {
+        void* const window = Kept([](const RendererSettings& kept) { return kept.channel[0].region[0].window; });
         return CreateRenderer(this, kPinAudio, channel, window, port_);
       },
       [&](IRenderer& made, const RendererSettings& kept) {

@@ -26,7 +26,7 @@ CSource::~CSource() {
 template <class Create>
 CSource::ModulePtr CSource::ObtainModule(Create create) {
   return Obtain(
-      0, 0, [&](const SourceSettings&) { return create(this, 0, port_); },
+      0, 0, [&] { return create(this, 0, port_); },
       [](ISource& module, const SourceSettings& kept) {
         if (module.IsFileSource()) {
           if (kept.file_index) module.RegisterFileIndexCB(kept.file_index, kept.file_index_user);

@@ -18,7 +18,7 @@ CSplitter::~CSplitter() {
 CSplitter::ModulePtr CSplitter::GetProxy(uint32_t format, uint32_t channel) {
   if (channel >= kStageChannels) return nullptr;
   return Obtain(
-      channel, format, [&](const SplitterSettings&) { return CreateSplitter(this, format, channel, port_); },
+      channel, format, [&] { return CreateSplitter(this, format, channel, port_); },
       [&](ISplitter& module, const SplitterSettings& kept) {
         for (_MP_SKIP_TYPE_ type = 0; type < kept.skip.size(); ++type) {
           if (kept.skip[type]) module.SetSkipType(type, 1);

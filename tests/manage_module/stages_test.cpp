@@ -228,8 +228,9 @@ TEST_F(Stages, AStreamIsNotOpenedForWhomWantsAFileIndex) {
 TEST_F(Stages, ASettingMadeWhileAModuleIsBeingMadeIsNotLost) {
   decoder.RegisterDecodeCB([](void*, const _MP_FRAME_INFO_*, void*, int) {}, nullptr, 0);
   const auto make = g_factories.decoder;
+  int made = 0;
   g_factories.decoder = [&](IDecoderStage* stage, uint32_t codec, uint32_t channel) {
-    if (!decoder_module[0]) {  // the application, meanwhile
+    if (++made < 100) {  // the application, meanwhile, and every time
       decoder.SetDecodeType(11, 0);
       decoder.RegisterDecodeCB(nullptr, nullptr, 0);
     }
@@ -239,6 +240,24 @@ TEST_F(Stages, ASettingMadeWhileAModuleIsBeingMadeIsNotLost) {
   const Lines calls = decoder_module[0]->Calls();
   EXPECT_NE(std::find(calls.begin(), calls.end(), "SetDecodeType 163"), calls.end());
   EXPECT_EQ(std::count(calls.begin(), calls.end(), "RegisterDecodeCB"), 0) << "a callback that was taken back";
+  EXPECT_EQ(made, 1);
+}
+
+TEST_F(Stages, ACallbackTakenBackJustAfterAModuleGotItStaysRemoved) {
+  struct Overtaken : FakeDecoder {
+    explicit Overtaken(CDecoder& its_stage) : stage(its_stage) {}
+    uint32_t RegisterDecodeCB(MP_DecodeCB function, void* user) override {
+      stage.RegisterDecodeCB(nullptr, nullptr, 0);  // the application, meanwhile
+      return FakeDecoder::RegisterDecodeCB(function, user);
+    }
+    CDecoder& stage;
+  };
+  decoder.RegisterDecodeCB([](void*, const _MP_FRAME_INFO_*, void*, int) {}, nullptr, 0);
+  g_factories.decoder = [&](auto...) { return decoder_module[0] = std::make_shared<Overtaken>(decoder); };
+  Push(splitter, 0, kCodecH264, &left);
+  const Lines calls = decoder_module[0]->Calls();
+  EXPECT_EQ(std::count(calls.begin(), calls.end(), "DecodeFrame 1"), 1);
+  EXPECT_EQ(std::count(calls.begin(), calls.end(), "RegisterDecodeCB"), 0);
 }
 
 TEST_F(Stages, RegionsAndChannelsThatDontExistAreRefused) {

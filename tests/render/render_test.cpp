@@ -225,4 +225,30 @@ TEST(RenderDeathTest, DrawsOffScreenWithoutADisplay) {
   EXPECT_EXIT(_exit(DrawsWithoutDisplay() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
+// There is no moment at which none of them draws.
+void EndWhilePlayersDraw() {
+  unsetenv("DISPLAY");
+  // Runs after the driver was torn down.
+  std::atexit([] { _exit(SR_CreateHandle() ? 1 : 0); });
+  static std::atomic<int> drawing = 0;
+  constexpr int kPlayers = 4;
+  for (int i = 0; i < kPlayers; ++i) {
+    std::thread([] {
+      void* const renderer = SR_CreateHandle();
+      SR_UpdateFrameData(renderer, MakePicture().data(), kWidth, kHeight, nullptr);
+      SR_Display(renderer, 0, nullptr);
+      SR_SetCallBack(
+          renderer, 0, 0, [](auto...) { usleep(static_cast<useconds_t>(50000 + ++drawing % 7 * 10000)); }, nullptr);
+      while (SR_Display(renderer, 0, nullptr)) continue;
+    }).detach();
+  }
+  while (drawing < 4 * kPlayers) usleep(1000);
+  std::exit(2);
+}
+
+TEST(RenderDeathTest, DrawingStopsBeforeTheProcessEnds) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(EndWhilePlayersDraw(), testing::ExitedWithCode(0), "");
+}
+
 }  // namespace

@@ -16,6 +16,7 @@
 #include "tests/support/VirtualScreen.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
+#include "tests/writers/OwnFormat.h"
 #include "tests/writers/TemporaryFile.h"
 
 namespace {
@@ -162,6 +163,58 @@ TEST_F(Window, ComesBackAfterItWasCovered) {
   screen_.Close(other);
   EXPECT_TRUE(Zelvo_RefreshPlay(port_));
   EXPECT_LT(Difference(screen_.Look(window_), kWhole), kClose);
+}
+
+TEST_F(Window, StaysWhenANewHeaderOpensTheStreamAgain) {
+  ASSERT_TRUE(Zelvo_CloseFile(port_));
+  const auto header = [](uint16_t format) {
+    return writers::WriteMediaHeader({.system_format = format, .video_codec = 0x100});
+  };
+  Zelvo_SetStreamOpenMode(port_, 1);
+  ASSERT_TRUE(Zelvo_OpenStream(port_, header(2).data(), 40, 1 << 20));
+  ASSERT_TRUE(Zelvo_Play(port_, window_));
+  ASSERT_TRUE(Zelvo_InputData(port_, header(1).data(), 40));
+  const auto frames = writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264");
+  for (uint32_t i = 0; i <= kPicture; ++i) {
+    const bool key = frames[i].type == 'I';
+    const uint16_t block = key ? 0x1003 : 0x1004;
+    writers::OwnGroup group{i, i * 64 / 25, key ? 0x1001u : 0x1003u, {{block, frames[i].data}}};
+    group.width = kWidth;
+    group.height = kHeight;
+    const writers::ByteString bytes = writers::WriteOwnGroup(group);
+    ASSERT_TRUE(Zelvo_InputData(port_, bytes.data(), static_cast<unsigned>(bytes.size())));
+  }
+  Zelvo_InputData(port_, nullptr, 0xFFFFFFFF);
+  double difference = 255;
+  for (int i = 0; i < 600 && difference >= kClose; ++i) difference = Difference(screen_.Look(window_), kWhole);
+  EXPECT_LT(difference, kClose);
+}
+
+// Each is drawing when it asks for the other's picture.
+TEST_F(Window, DrawFunctionsMayRefreshEachOthersPorts) {
+  struct Pair {
+    int ports[2];
+    std::atomic<int> drawing = 0;
+    std::atomic<int> answered = 0;
+  } pair = {{port_, -1}};
+  ASSERT_TRUE(Zelvo_GetPort(&pair.ports[1]));
+  ASSERT_TRUE(Zelvo_OpenFile(pair.ports[1], kRecording));
+  void* const windows[] = {window_, screen_.Open(400, 10, kWidth, kHeight)};
+  const auto draw = [](int port, void*, void* user) {
+    Pair& both = *static_cast<Pair*>(user);
+    if (++both.drawing > 2) return;
+    while (both.drawing < 2) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    Zelvo_RefreshPlay(both.ports[port == both.ports[0]]);
+    ++both.answered;
+  };
+  for (const int i : {0, 1}) {
+    Zelvo_RegisterDrawFun(pair.ports[i], draw, &pair);
+    ASSERT_TRUE(Zelvo_Play(pair.ports[i], windows[i]));
+  }
+  while (pair.answered < 2) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  Zelvo_CloseFile(port_);
+  Zelvo_FreePort(pair.ports[1]);
+  screen_.Close(windows[1]);
 }
 
 // Opening the window takes longer than a picture lasts, and late pictures are left out.

@@ -1,5 +1,8 @@
 // Which picture is shown when, and everything that happens when one is shown.
+#include <mutex>
+
 #include "common/CallbackMark.h"
+#include "common/PatientLock.h"
 #include "src/WorkModule/Renderer/VideoDisplay.h"
 
 namespace {
@@ -224,7 +227,9 @@ bool CVideoDisplay::FollowSize(const RENDER_PARA& frame) {
 
 uint32_t CVideoDisplay::Refresh(int region) {
   if (static_cast<uint32_t>(region) >= kWindows) return MP_E_PARAMETER;
-  CMPLock render(render_mutex_);
+  // The draw functions of two players may ask for each other's pictures.
+  if (!EnterPatiently(render_mutex_)) return MP_E_ORDER;
+  const std::lock_guard render(render_mutex_, std::adopt_lock);
   if (drawing_) return MP_E_ORDER;
   DATA_NODE* shown;
   {
