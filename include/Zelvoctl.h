@@ -540,7 +540,8 @@ enum { ZELVO_CALLBACK_PICTURES = 1, ZELVO_CALLBACK_SOUND = 2, ZELVO_CALLBACK_BOT
 /* What the decode callback gets, both at first. Set before it is registered. */
 ZELVO_API int Zelvo_SetDecCBStream(int port, unsigned int streams);
 
-/* The watermark of a picture: on the display thread, or on the thread that reads when it comes as data of its own. */
+/* On the display thread: the watermark of a picture. One that comes in a frame of its own is told on the thread that
+ * reads as well, with found 0. */
 typedef void (*ZelvoWatermarkCB)(int port, WATERMARK_INFO* watermark, void* user);
 ZELVO_API int Zelvo_SetCheckWatermarkCallBack(int port, ZelvoWatermarkCB function, void* user);
 enum { ZELVO_ENCRYPT_EVERY_CHANGE = 0, ZELVO_ENCRYPT_FIRST = 1 /* the first encrypted frame only */ };

@@ -165,6 +165,8 @@ uint32_t CIDMXMPEG2Splitter::ProcessFrame(Assembly* assembly) {
 uint32_t CIDMXMPEG2Splitter::ProcessVideo(int64_t now) {
   out_.kind = kIdmxVideo;
   out_.video.stream_id = origin_.identity.stream_id;
+  // The right key may come later, when a file's index has long counted from its first frame.
+  if (out_.encryption != 0) CountFrom(now);
   if (IsLocked(out_.encryption)) {
     out_.encryption |= kIdmxNoKey;
     Finish({});
@@ -206,6 +208,12 @@ uint32_t CIDMXMPEG2Splitter::ProcessVideo(int64_t now) {
   return 0;
 }
 
+void CIDMXMPEG2Splitter::CountFrom(int64_t now) {
+  Track& track = *origin_.track;
+  if (!track.first_time) track.first_time = now;
+  if (!track.first_number && origin_.has_maker) track.first_number = origin_.stream.frame_number;
+}
+
 // Leaves the track as it is, and says nothing of the frame, while the track waits for its first key frame.
 uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
   const std::span<const uint8_t> frame = frame_.Bytes();
@@ -216,12 +224,11 @@ uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
   track.started = track.started || codec.frame_type == kFrameI ||
                   (flags & kSmartStream && zelvo::SmartFrameType(frame, zelvo::StartCodes::kAny) == kSmartRefersToKey);
   if (!track.started) return 0;
-  if (!track.first_time) track.first_time = now;
+  CountFrom(now);
   if (codec.frame_type == kFrameI && codec.width != 0 && codec.height != 0) track.codec = codec;
 
   _IDMX_VIDEO_INFO& video = out_.video;
   if (origin_.has_maker) {
-    if (!track.first_number) track.first_number = origin_.stream.frame_number;
     DescribeVideo(origin_.stream, &video);
     video.relative_frame_number = origin_.stream.frame_number - *track.first_number;
     video.frame_interval = FrameInterval(origin_.stream.frame_rate);
@@ -241,7 +248,7 @@ uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
     video.interlaced = 1;
   video.frame_type = codec.frame_type;
   video.video_flags = static_cast<uint16_t>(flags);
-  video.relative_time = Since(track.first_time, now);
+  video.relative_time = PictureSince(track.first_time, now, codec.frame_type);
   video.absolute_time = static_cast<uint32_t>(now);
   if (flags & kWithSmartTime) video.smart_time = TakeSmartTime(now - *track.first_time, video.frame_interval);
   video.time_attribute = origin_.has_maker ? origin_.device.time_attribute : 0;
@@ -251,6 +258,9 @@ uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
 uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
   // Sound waits for the first picture, where there is one to come.
   const bool started = std::any_of(tracks_.begin(), tracks_.end(), [](const Track& track) { return track.started; });
+  const Track* const video = MainVideo();
+  const bool counts = started || !origin_.has_video || (video && video->first_time);
+  if (counts && !first_audio_time_) first_audio_time_ = now;
   if (origin_.has_video && !started) return 0;
   out_.kind = kIdmxAudio;
   if (IsLocked(out_.encryption)) {
@@ -263,7 +273,6 @@ uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
   if (out_.encryption != 0) {
     zelvo::DecryptBytes(frame.subspan(clear), Key(), zelvo::EncryptionRounds(out_.encryption));
   }
-  if (!first_audio_time_) first_audio_time_ = now;
   _IDMX_AUDIO_INFO& audio = out_.audio;
   if (origin_.has_maker && origin_.stream.sample_rate != 0) {
     DescribeAudio(origin_.stream, &audio);
@@ -272,7 +281,7 @@ uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
   }
   audio.duration = kAudioDuration;
   audio.relative_time = Since(first_audio_time_, now);
-  if (const Track* const video = MainVideo(); video && video->first_time) {
+  if (video && video->first_time) {
     TellSoundStart(now - audio.relative_time - *video->first_time, now - last_video_time_);
   }
   Finish(frame);

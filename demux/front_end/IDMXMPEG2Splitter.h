@@ -67,6 +67,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   uint32_t ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload);
   uint32_t ProcessFrame(Assembly* assembly);
   uint32_t ProcessVideo(int64_t now);
+  void CountFrom(int64_t now);
   uint32_t GetVideoFrameInfo(int64_t now);
   uint32_t ProcessAudio(int64_t now);
   uint32_t ProcessPrivate(int64_t now);

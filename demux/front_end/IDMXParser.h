@@ -33,9 +33,10 @@ class CIDMXParser : public IDMXBaseInterface {
   // Streams that name no rate, or one that none has, play at the usual one.
   static float UsableRate(float rate);
   static uint32_t FrameInterval(float rate);
-  // ms behind the first frame's time; pictures that are shown before it count as the first. A clock that was set
-  // further back wraps, so that the frames keep their distances.
-  static uint32_t Since(const std::optional<int64_t>& first, int64_t now);
+  // ms behind the first frame's time; pictures that are shown before it count as the first. The times of
+  // a clock that was set back, or of groups that are pushed last to first, wrap: the frames keep their distances.
+  uint32_t Since(const std::optional<int64_t>& first, int64_t now) const;
+  uint32_t PictureSince(const std::optional<int64_t>& first, int64_t now, uint32_t frame_type);
   // Reads the frame's headers; a frame type that can't be told is kIdmxUnreadable.
   static uint32_t ReadCodecInfo(uint32_t codec, std::span<const uint8_t> frame, VIDEO_CODEC_INFO* info);
 
@@ -57,6 +58,7 @@ class CIDMXParser : public IDMXBaseInterface {
   _IDMX_SYSTEMTIME device_time_ = {};  // of the last video frame
 
  private:
+  bool went_back_ = false;  // the last key frame lies before the first frame
   std::optional<uint32_t> smart_time_;
   int32_t sound_start_ = 0;
   std::optional<std::array<uint8_t, kKeyBytes>> key_;

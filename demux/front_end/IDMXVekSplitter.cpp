@@ -90,6 +90,8 @@ uint32_t CIDMXVekSplitter::ProcessPayload(const _VEK_DEMUX_OUTPUT_& payload) {
 
 uint32_t CIDMXVekSplitter::ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload) {
   bool private_profile = payload.codec == kCodecPrivateH264;
+  // The right key may come later, when a file's index has long counted from its first frame.
+  if (out_.encryption != 0) CountFrom(payload);
   if (IsLocked(out_.encryption)) {
     out_.encryption |= kIdmxNoKey;
     Finish(kIdmxVideo, {});
@@ -109,8 +111,7 @@ uint32_t CIDMXVekSplitter::ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload) {
   started_ = true;
 
   const MPEG2_ES_INFO& stream = *payload.stream;
-  if (!first_video_time_) first_video_time_ = payload.time;
-  if (!first_frame_number_) first_frame_number_ = stream.frame_number;
+  CountFrom(payload);
   _IDMX_VIDEO_INFO& video = out_.video;
   DescribeVideo(stream, &video);
   if (video.width == 0 || video.height == 0) {
@@ -134,6 +135,11 @@ uint32_t CIDMXVekSplitter::ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload) {
   return 0;
 }
 
+void CIDMXVekSplitter::CountFrom(const _VEK_DEMUX_OUTPUT_& payload) {
+  if (!first_video_time_) first_video_time_ = payload.time;
+  if (!first_frame_number_) first_frame_number_ = payload.stream->frame_number;
+}
+
 // A frame of several pictures is where its first one was.
 zelvo::PictureGroup::Result CIDMXVekSplitter::GatherGroup(uint32_t extra_pictures) {
   _IDMX_VIDEO_INFO& video = out_.video;
@@ -152,6 +158,7 @@ zelvo::PictureGroup::Result CIDMXVekSplitter::GatherGroup(uint32_t extra_picture
 }
 
 uint32_t CIDMXVekSplitter::ProcessAudio(const _VEK_DEMUX_OUTPUT_& payload) {
+  if ((started_ || first_video_time_) && !first_audio_time_) first_audio_time_ = payload.time;
   if (!started_) return 0;
   if (IsLocked(out_.encryption)) {
     out_.encryption |= kIdmxNoKey;
@@ -161,7 +168,6 @@ uint32_t CIDMXVekSplitter::ProcessAudio(const _VEK_DEMUX_OUTPUT_& payload) {
   if (out_.encryption != 0) {
     zelvo::DecryptBytes(frame_.Bytes(), Key(), zelvo::EncryptionRounds(out_.encryption));
   }
-  if (!first_audio_time_) first_audio_time_ = payload.time;
   DescribeAudio(*payload.stream, &out_.audio);
   out_.audio.duration = kAudioDuration;
   out_.audio.relative_time = payload.time - *first_audio_time_;

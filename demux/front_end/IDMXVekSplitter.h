@@ -24,6 +24,7 @@ class CIDMXVekSplitter : public CIDMXParser {
   uint32_t InitVEKDemux(const uint8_t* header);
   uint32_t ProcessPayload(const _VEK_DEMUX_OUTPUT_& payload);
   uint32_t ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload);
+  void CountFrom(const _VEK_DEMUX_OUTPUT_& payload);
   uint32_t ProcessAudio(const _VEK_DEMUX_OUTPUT_& payload);
   uint32_t ProcessPrivate(const _VEK_DEMUX_OUTPUT_& payload);
   zelvo::PictureGroup::Result GatherGroup(uint32_t extra_pictures);

@@ -64,7 +64,7 @@ CDecoder::ModulePtr CDecoder::GetProxy(uint32_t codec, uint32_t channel) {
         made.SetDecodeWindow(kept.window);
         made.StopFlag(own.stop);
         back_to_software = kept.engine == 1 && !HasHardwareDecoder(codec);
-        if (!back_to_software) made.SetDecodeEngine(kept.engine);
+        if (!back_to_software) back_to_software = made.SetDecodeEngine(kept.engine) != MP_OK && kept.engine == 1;
       });
   if (back_to_software) SwitchDecodeEngine(0);
   return module;

@@ -100,8 +100,7 @@ bool FrameSearch::SplitAndDecode() {
       Decode(frame);
       break;
     case kChannelPrivate:
-      decoder_.DecodeInputData(&frame, kChannelPrivate);
-      has_analysis_ = true;
+      TakeAnalysis(frame);
       break;
     default:
       break;
@@ -127,10 +126,16 @@ uint32_t FrameSearch::Split(_MP_DATA_* frame) {
   return splits_ > kFruitlessSplits ? MP_E_SPLIT : result;
 }
 
+// Pictures leave the decoder in another order than they came. The renderer finds that of a record by its time.
+void FrameSearch::TakeAnalysis(_MP_DATA_& frame) {
+  decoder_.GetProxy(kCodecPrivateData, kChannelPrivate);
+  decoder_.DecodeInputData(&frame, kChannelPrivate);
+  analysis_time_ = frame.info ? static_cast<const INTEL_DEC_PARA*>(frame.info)->time_stamp : 0;
+  if (decoder_.DecodeOutputData(&analysis_, kChannelPrivate) != MP_OK) analysis_ = {};
+  renderer_.InputAnalysis(analysis_.data, analysis_.length, analysis_time_, kChannelVideo);
+}
+
 void FrameSearch::Decode(_MP_DATA_& frame) {
-  analysis_ = {};
-  if (has_analysis_ && decoder_.DecodeOutputData(&analysis_, kChannelPrivate) != MP_OK) analysis_ = {};
-  has_analysis_ = false;
   const uint32_t frame_type = frame.info ? static_cast<const VIDEO_DEC_PARA*>(frame.info)->frame_type : 0;
 
   RENDER_PARA description = {};
@@ -161,7 +166,7 @@ void FrameSearch::TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type) {
   if (const auto* watermark = static_cast<const INTEL_WATERMARK*>(analysis_.info)) {
     uint32_t valid = 0;
     if (analysis_.length >= sizeof(valid)) std::memcpy(&valid, analysis_.data, sizeof(valid));
-    if (valid & kWatermarkValid) {
+    if (valid & kWatermarkValid && analysis_time_ == description.time_stamp) {
       description.watermark = watermark->data;
       description.watermark_length = watermark->length;
       description.watermark_present = 1;
@@ -177,8 +182,6 @@ void FrameSearch::TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type) {
     picture.description.frame_number += i;
     picture.description.container_frame_number += i;
     picture.description.time_stamp += i * frame_ms;
-    picture.analysis = analysis_.data;
-    picture.analysis_size = analysis_.length;
   }
   if (TakeByDecodeType(pictures, frame_type)) return;
   for (const Picture& picture : pictures) Take(picture);
@@ -224,8 +227,7 @@ void FrameSearch::Take(const Picture& picture) {
   if (failure_ != MP_OK) return;
   if (found_) {
     Picture next = picture;
-    renderer_.InputData(next.data, next.size, next.analysis, static_cast<int>(next.analysis_size), &next.description,
-                        kChannelVideo);
+    renderer_.InputData(next.data, next.size, nullptr, 0, &next.description, kChannelVideo);
     return;
   }
   const int32_t distance = aim_.type == MP_POS_RATIO ? 0 : DistanceTo(picture.description);
@@ -257,7 +259,6 @@ void FrameSearch::Take(const Picture& picture) {
              picture.description.type != kRenderSurface) {
     if (!kept_) kept_.emplace();
     kept_->data.assign(picture.data, picture.data + picture.size);
-    kept_->analysis.assign(picture.analysis, picture.analysis + picture.analysis_size);
     kept_->description = picture.description;
     kept_->description.watermark = nullptr;
     kept_->description.watermark_length = 0;
@@ -270,21 +271,18 @@ void FrameSearch::Take(const Picture& picture) {
 }
 
 void FrameSearch::Show(Picture picture) {
-  renderer_.DirectPlay(picture.data, picture.size, picture.analysis, picture.analysis_size, &picture.description,
-                       kChannelVideo);
+  renderer_.DirectPlay(picture.data, picture.size, nullptr, 0, &picture.description, kChannelVideo);
   show_();
   found_ = true;
 }
 
 void FrameSearch::ShowKept() {
-  Show({kept_->data.data(), static_cast<uint32_t>(kept_->data.size()), kept_->description, kept_->analysis.data(),
-        static_cast<uint32_t>(kept_->analysis.size())});
+  Show({kept_->data.data(), static_cast<uint32_t>(kept_->data.size()), kept_->description});
 }
 
 // No more data: the decoder gives what it held back for its order, and if the aim lies behind that too, the
 // last picture is shown.
 void FrameSearch::Finish() {
-  analysis_ = {};
   for (int i = 0; i < 32 && !found_ && failure_ == MP_OK; ++i) {
     RENDER_PARA description = {};
     _MP_DATA_ decoded = {nullptr, kNoMoreData, &description};

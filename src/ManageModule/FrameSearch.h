@@ -50,23 +50,20 @@ class FrameSearch {
   const std::optional<Aim>& Passed() const { return passed_; }
 
  private:
-  // A picture with its analysis data.
   struct Picture {
     uint8_t* data = nullptr;
     uint32_t size = 0;
     RENDER_PARA description = {};
-    uint8_t* analysis = nullptr;
-    uint32_t analysis_size = 0;
   };
   struct KeptPicture {
     std::vector<uint8_t> data;
-    std::vector<uint8_t> analysis;
     RENDER_PARA description;
   };
 
   uint32_t Read();
   bool SplitAndDecode();
   uint32_t Split(_MP_DATA_* frame);
+  void TakeAnalysis(_MP_DATA_& frame);
   void Decode(_MP_DATA_& frame);
   void TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type);
   bool TakeByDecodeType(const std::vector<Picture>& pictures, uint32_t frame_type);
@@ -90,8 +87,8 @@ class FrameSearch {
   uint32_t reads_ = 0;
   uint32_t splits_ = 0;  // of a file that the splitter reads; else those in a row that gave nothing
   bool ended_ = false;
-  bool has_analysis_ = false;
   _MP_DATA_ analysis_ = {};
+  uint32_t analysis_time_ = 0;
   std::optional<KeptPicture> kept_;  // the last one before the aim, when it came near
   std::optional<Aim> passed_;        // to the last one that didn't
   bool any_picture_ = false;

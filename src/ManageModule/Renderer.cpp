@@ -340,16 +340,21 @@ uint32_t CRenderer::GetBufferValue(_MP_BUFFER_ kind, uint32_t* value, uint32_t c
   }
 }
 
+uint32_t CRenderer::InputAnalysis(uint8_t* data, uint32_t length, uint32_t time_stamp, uint32_t channel) {
+  if (!data) return MP_OK;
+  PRIVATE_DIS record = {kRenderPrivate, kAnalysisRecord, time_stamp};
+  return Forward(channel, MP_E_ORDER, &IRenderer::InputPrivateData, data, length, &record);
+}
+
 uint32_t CRenderer::InputData(uint8_t* data, uint32_t length, uint8_t* private_data, int private_length,
                               RENDER_PARA* description, uint32_t channel) {
   if (channel >= kStageChannels) return MP_E_PARAMETER;
   const ModulePtr module = ModuleAt(channel);
   if (!module) return MP_E_ORDER;
-  uint32_t result = MP_OK;
-  if (private_data && private_length > 0) {
-    PRIVATE_DIS record = {kRenderPrivate, kAnalysisRecord, description ? description->time_stamp : 0};
-    result = module->InputPrivateData(private_data, static_cast<uint32_t>(private_length), &record);
-  }
+  const uint32_t time_stamp = description ? description->time_stamp : 0;
+  const uint32_t result = private_length > 0
+                              ? InputAnalysis(private_data, static_cast<uint32_t>(private_length), time_stamp, channel)
+                              : uint32_t{MP_OK};
   return result | module->InputData(data, length, description);
 }
 

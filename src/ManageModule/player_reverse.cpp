@@ -69,7 +69,7 @@ uint32_t CMPManager::AimBackwards() {
                            frame.time_stamp > key_time;
     if (!continues) splitter_->ResetBaseTimeNum();
     ClearBuffer();
-    SetAimFrameTime(kUpToAim, 0, continues ? frame.time_stamp : UINT32_MAX);
+    SetAimFrameTime(kUpToAim, 0, continues ? frame.time_stamp : INT32_MAX);
     return MP_OK;
   }
 

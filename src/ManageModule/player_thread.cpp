@@ -211,6 +211,8 @@ void CMPManager::PushRest() {
   if (!MayPush()) return;
   const WorkMark mark(this, WorkMark::kPushing);
   const MP_STATUS status = state_.status;
+  // No picture follows the last analysis data to send it on its way.
+  decoder_->SendOut(kChannelPrivate);
   uint32_t result = MP_OK;
   if (status == MP_STATUS_PLAY || status == MP_STATUS_STEP_FORWARD || status == MP_STATUS_REVERSE) {
     result = decoder_->PushRemainData(kChannelVideo);

@@ -289,6 +289,22 @@ TEST_F(Window, DrawsWhatTheCameraFound) {
   EXPECT_LE(most, kWidth / 4);
 }
 
+TEST_F(Window, HandsTheApplicationWhatTheCameraFound) {
+  const writers::TemporaryFile file(RecordingWithATarget());
+  ASSERT_TRUE(Zelvo_OpenFile(port_, file.Path()));
+  std::atomic<uint32_t> found = 0;
+  const auto draw = [](int, void*, FRAME_INFO*, SYNCDATA_INFO* analysis, void* user) {
+    constexpr size_t kFirstTarget = 3;  // words
+    if (analysis->data)
+      *static_cast<std::atomic<uint32_t>*>(user) = static_cast<uint32_t*>(analysis->data)[kFirstTarget];
+  };
+  ASSERT_TRUE(Zelvo_RegisterIVSDrawFunCB(port_, draw, &found));
+  ASSERT_TRUE(Zelvo_Play(port_, window_));
+  for (int i = 0; i < 12000 && found == 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  Zelvo_Stop(port_);
+  EXPECT_EQ(found, 7u);
+}
+
 TEST(WindowByHandle, BrightnessChangesWhatIsSeen) {
   VirtualScreen& screen = VirtualScreen::Shared();
   void* const window = screen.Open(10, 10, kWidth, kHeight);

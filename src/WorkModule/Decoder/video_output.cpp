@@ -122,7 +122,10 @@ RENDER_PARA CZRVDecoder::Describe(const PictureSlot& slot, uint32_t index) const
 
 bool CZRVDecoder::IsPastAim(uint32_t time_stamp) const {
   const AimMode aim = aim_mode_;
-  return (aim == kDropBefore && time_stamp < aim_time_) || (aim == kDropBehind && time_stamp > aim_time_);
+  // A stream that is played backwards counts from where it turned, so its times are negative.
+  const auto time = static_cast<int32_t>(time_stamp);
+  const auto aim_time = static_cast<int32_t>(aim_time_);
+  return (aim == kDropBefore && time < aim_time) || (aim == kDropBehind && time > aim_time);
 }
 
 uint32_t CZRVDecoder::Render(uint8_t* data, uint32_t length, RENDER_PARA* description) {

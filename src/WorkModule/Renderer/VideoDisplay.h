@@ -198,7 +198,6 @@ class CVideoDisplay final : public IRenderer {
   void MoveReversed();
   uint32_t DrainBackUp();
   uint32_t FillupDataNode(DATA_NODE& node, uint8_t* data, uint32_t length, const RENDER_PARA& frame);
-  uint32_t AttachPrivateData(DATA_NODE& node);
   void AttachSubStream(DATA_NODE& node);
 
   // Frames out; all under the render lock
@@ -215,6 +214,8 @@ class CVideoDisplay final : public IRenderer {
   // Analysis data
   static bool AddPrivateData(DATA_NODE& picture, const uint8_t* record);
   void ForgetRules();
+  DATA_NODE* FindPicture(uint32_t time_stamp);
+  uint32_t AttachPrivateData(DATA_NODE& picture, uint32_t most_late);
   uint32_t KeepPrivateData(const uint8_t* data, uint32_t time_stamp);
   uint32_t AttachWatermark(const uint8_t* data, uint32_t length, uint32_t time_stamp);
   void TellDisplays(const uint8_t* data, uint32_t length, uint32_t time_stamp);
@@ -264,8 +265,9 @@ class CVideoDisplay final : public IRenderer {
     bool on = false;
     bool started = false;
     bool group_marked = false;
-    uint32_t skip_shift = 0;  // of 2^n frames one is kept
-    uint32_t offered = 0;     // pictures of the group so far; not every file numbers them
+    uint32_t gathered_to = 0;  // time of the picture that came last
+    uint32_t skip_shift = 0;   // of 2^n frames one is kept
+    uint32_t offered = 0;      // pictures of the group so far; not every file numbers them
     uint32_t width = 0;
     uint32_t height = 0;
   } reverse_;

@@ -9,6 +9,7 @@ namespace {
 
 constexpr uint32_t kReverseDelivery = 4;  // in the video flags: a picture of reverse play
 constexpr uint32_t kNoData = 0xFFFFFFFF;
+constexpr uint32_t kLatestAnalysis = 1000;  // ms that analysis data may lag behind the pictures and still be shown
 
 // In the smart frame type of pictures that come in reverse play: where their group begins.
 enum GroupCode : uint32_t { kGroupStart = 1, kGroupKey = 2, kGroupPicture = 3 };
@@ -36,6 +37,8 @@ uint32_t CVideoDisplay::InputData(uint8_t* data, uint32_t length, void* descript
 
 uint32_t CVideoDisplay::QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA frame) {
   if (!data && length == 0 && decode_engine_ == kHardware) return MP_OK;
+  // The second video stream is drawn together with the first, which only surfaces can be.
+  if (frame.type == kRenderYv12 && frame.stream_index == 1) return MP_OK;
   const bool is_reverse = (frame.video_flags & kReverseDelivery) != 0;
   if (first_frame_) {
     first_frame_ = false;
@@ -70,10 +73,11 @@ uint32_t CVideoDisplay::QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA
   }
   if (reverse_.on && (reverse_.offered++ & ((1u << reverse_.skip_shift) - 1))) return MP_OK;
   result = FillupDataNode(*node, data, length, frame);
-  if (result == MP_OK) result = AttachPrivateData(*node);
+  if (result == MP_OK) result = AttachPrivateData(*node, kLatestAnalysis);
   if (result != MP_OK) return result;
   AttachSubStream(*node);
   queue->CommitWrite();
+  reverse_.gathered_to = frame.time_stamp;
   return MP_OK;
 }
 
@@ -100,7 +104,10 @@ uint32_t CVideoDisplay::GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue
     return *node ? MP_OK : MP_E_NO_ROOM;
   }
   CDataCtrl& reverse = *queues_[kReverse];
-  if (frame.key_frame == 1) {
+  // A smart-coded group that is delivered whole has key frames in its midst.
+  const bool goes_on =
+      (frame.video_flags & kReverseDelivery) && static_cast<int32_t>(frame.time_stamp - reverse_.gathered_to) > 0;
+  if (frame.key_frame == 1 && !goes_on) {
     reverse.SwitchHT();
     reverse_.skip_shift = reverse_.offered = 0;
   }
@@ -117,6 +124,12 @@ uint32_t CVideoDisplay::GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue
     return MP_E_NO_ROOM;
   }
   MoveReversed();
+  if (queues_[kMain]->GetSpareNode() && !reverse.GetSpareNode()) {
+    // One group fills the whole queue: fewer of its pictures have to do.
+    constexpr uint32_t kMostShift = 31;
+    reverse.ThrowHalfData();
+    reverse_.skip_shift = std::min(reverse_.skip_shift + 1, kMostShift);
+  }
   if (resized) return MP_E_NO_ROOM;
   *queue = &reverse;
   *node = reverse.GetSpareNode();
@@ -125,18 +138,12 @@ uint32_t CVideoDisplay::GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue
 
 // Lets pictures that were turned round follow each other to the screen.
 void CVideoDisplay::MoveReversed() {
-  constexpr uint32_t kMostShift = 31;
+  if (!reverse_.on || !queues_[kReverse]) return;
   CDataCtrl& reverse = *queues_[kReverse];
   CDataCtrl& screen = *queues_[kMain];
   while (DATA_NODE* const to = screen.GetSpareNode()) {
     DATA_NODE* const from = reverse.GetDataNode();
-    if (!from) {
-      if (reverse.GetSpareNode()) return;
-      // One group fills the whole queue: fewer of its pictures have to do.
-      reverse.ThrowHalfData();
-      reverse_.skip_shift = std::min(reverse_.skip_shift + 1, kMostShift);
-      return;
-    }
+    if (!from) return;
     reverse.ExchangeNode(from, to);
     screen.CommitWrite();
     reverse.CommitRead();
@@ -157,20 +164,8 @@ uint32_t CVideoDisplay::FillupDataNode(DATA_NODE& node, uint8_t* data, uint32_t 
     ZR_MemoryCopy(node.data, data, length);
   }
   node.data_length = is_surface ? 0 : length;
-  node.kind = data ? kDataVideo : kDataNoPicture;
-  return MP_OK;
-}
-
-// Analysis data often comes before its picture.
-uint32_t CVideoDisplay::AttachPrivateData(DATA_NODE& node) {
   node.extra_length = 0;
-  DATA_NODE* waiting = nullptr;
-  if (!queues_[kPrivate] ||
-      queues_[kPrivate]->FindDataNodeByTime(node.frame.time_stamp, &waiting, frame_interval_) != MP_OK) {
-    return MP_OK;
-  }
-  if (!AddPrivateData(node, waiting->data)) return MP_E_NO_MEMORY;
-  queues_[kPrivate]->CommitRead();
+  node.kind = data ? kDataVideo : kDataNoPicture;
   return MP_OK;
 }
 
@@ -210,8 +205,11 @@ uint32_t CVideoDisplay::DirectPlay(uint8_t* data, uint32_t length, uint8_t* priv
   CMPLock lock(main_mutex_);
   // A seek may come before the first picture.
   if (const uint32_t result = CreateQueue(kMain, length); result != MP_OK) return result;
-  return queues_[kMain]->InputMainData(data, length, has_private ? private_data : nullptr, private_length, kDataVideo,
-                                       description);
+  DATA_NODE* const node = queues_[kMain]->GetSpareNode();
+  const uint32_t result = queues_[kMain]->InputMainData(data, length, has_private ? private_data : nullptr,
+                                                        private_length, kDataVideo, description);
+  // The records of the pictures that a seek passed over wait too. That of the last one is near enough.
+  return result == MP_OK && node ? AttachPrivateData(*node, MsPerFrame(description->frame_rate)) : result;
 }
 
 uint32_t CVideoDisplay::ClearHandNode() {

@@ -1,5 +1,6 @@
 // How analysis data and its pictures find each other.
 #include <cstddef>
+#include <cstdlib>
 
 #include "src/WorkModule/Renderer/VideoDisplay.h"
 
@@ -63,6 +64,10 @@ void ForgetRulesOf(uint8_t* record) {
   info.sections |= kIntelRules;
 }
 
+int64_t Since(uint32_t earlier, uint32_t later) {
+  return static_cast<int32_t>(later - earlier);
+}
+
 void Switch(uint32_t* word, uint32_t bit, int on) {
   *word = on ? *word | bit : *word & ~bit;
 }
@@ -112,19 +117,29 @@ uint32_t CVideoDisplay::InputPrivateData(uint8_t* data, uint32_t length, PRIVATE
   return result;
 }
 
-// Gives the data to the picture of its time, when it waits already, and keeps it for pictures still to come.
+// The waiting picture that is on screen at that time.
+DATA_NODE* CVideoDisplay::FindPicture(uint32_t time_stamp) {
+  DATA_NODE* near = nullptr;
+  for (CDataCtrl* const queue : {queues_[kMain].get(), reverse_.on ? queues_[kReverse].get() : nullptr}) {
+    DATA_NODE* picture = nullptr;
+    if (!queue) continue;
+    if (queue->FindDataNodeBySameTime(time_stamp, &picture) == MP_OK) return picture;
+    if (queue->FindDataNodeByTime(time_stamp, &picture, frame_interval_) != MP_OK) continue;
+    if (std::abs(Since(time_stamp, picture->frame.time_stamp)) <= frame_interval_ / 2) near = picture;
+  }
+  return near;
+}
+
+// Gives the data to the picture of its time, when it waits already, or keeps it for pictures still to come.
 uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp) {
   const uint32_t result = CreateQueue(kPrivate, kIntelInfoSize);
   if (result != MP_OK) return result;
   CDataCtrl& records = *queues_[kPrivate];
 
-  DATA_NODE* picture = nullptr;
-  if (queues_[kMain]) queues_[kMain]->FindDataNodeByTime(time_stamp, &picture, frame_interval_);
-  if (!picture && reverse_.on && queues_[kReverse]) {
-    queues_[kReverse]->FindDataNodeByTime(time_stamp, &picture, frame_interval_);
-  }
-  if (picture && !AddPrivateData(*picture, data)) return MP_E_NO_MEMORY;
   if (ClearsRules(data)) ForgetRules();
+  if (DATA_NODE* const picture = FindPicture(time_stamp)) {
+    return AddPrivateData(*picture, data) ? MP_OK : MP_E_NO_MEMORY;
+  }
 
   DATA_NODE* record = nullptr;
   if (records.FindDataNodeBySameTime(time_stamp, &record) == MP_OK) {
@@ -147,9 +162,31 @@ uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp
   return MP_OK;
 }
 
+// A picture takes the records of its time, and under them those that came too late for theirs, by up to most_late ms.
+// Records come in the order of decoding: those of later pictures stay, and those that are used up have no sections.
+uint32_t CVideoDisplay::AttachPrivateData(DATA_NODE& picture, uint32_t most_late) {
+  if (!queues_[kPrivate]) return MP_OK;
+  CDataCtrl& records = *queues_[kPrivate];
+  const int64_t near = MsPerFrame(picture.frame.frame_rate) / 2;
+  for (const int64_t least_age : {near + 1, -near}) {
+    for (DATA_NODE* record = records.GetHeadDataNode(); record; record = records.GetNextDataNode()) {
+      const int64_t age = Since(record->frame.time_stamp, picture.frame.time_stamp);
+      if (age < least_age || SectionsOf(record->data) == 0) continue;
+      if (age <= near + most_late && !AddPrivateData(picture, record->data)) return MP_E_NO_MEMORY;
+      ZR_ZeroMemory(record->data, sizeof(uint32_t));
+    }
+  }
+  for (const DATA_NODE* record; (record = records.GetDataNode()) && SectionsOf(record->data) == 0;) {
+    records.CommitRead();
+  }
+  return MP_OK;
+}
+
 void CVideoDisplay::ForgetRules() {
   CDataCtrl& records = *queues_[kPrivate];
-  for (DATA_NODE* node = records.GetHeadDataNode(); node; node = records.GetNextDataNode()) ForgetRulesOf(node->data);
+  for (DATA_NODE* node = records.GetHeadDataNode(); node; node = records.GetNextDataNode()) {
+    if (SectionsOf(node->data) != 0) ForgetRulesOf(node->data);
+  }
   if (!queues_[kMain]) return;
   CDataCtrl& pictures = *queues_[kMain];
   for (DATA_NODE* node = pictures.GetHeadDataNode(); node; node = pictures.GetNextDataNode()) {
@@ -159,10 +196,8 @@ void CVideoDisplay::ForgetRules() {
 
 uint32_t CVideoDisplay::AttachWatermark(const uint8_t* data, uint32_t length, uint32_t time_stamp) {
   CMPLock lock(main_mutex_);
-  DATA_NODE* picture = nullptr;
-  if (!queues_[kMain] || queues_[kMain]->FindDataNodeByTime(time_stamp, &picture, frame_interval_) != MP_OK) {
-    return MP_OK;
-  }
+  DATA_NODE* const picture = FindPicture(time_stamp);
+  if (!picture) return MP_OK;
   if (!picture->ReserveWatermark(length)) return MP_E_NO_MEMORY;
   ZR_MemoryCopy(picture->watermark, data, length);
   picture->watermark_length = length;

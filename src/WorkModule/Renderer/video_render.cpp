@@ -114,6 +114,8 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
     // From here on it is the picture on screen, which only this thread replaces.
     picture = queues_[kMain]->GetHangDataNode();
     DrainBackUp();
+    // A stream may bring no further picture for a while.
+    MoveReversed();
   }
   if (!picture) return MP_E_NO_PICTURE;
   if (!is_wanted) return MP_OK;

@@ -65,3 +65,5 @@ tone aac -c:a aac -b:a 12k
 tone mp2 -c:a mp2 -b:a 16k
 tone mp3 -c:a libmp3lame -b:a 16k -write_xing 0 -id3v2_version 0
 pictures ../demux/h264.264 h264
+./smart.py
+pictures smart.264 smart

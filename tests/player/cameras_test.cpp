@@ -1,0 +1,374 @@
+// What cameras send beside plain video: enciphered and smart-coded pictures, analysis data, a second stream.
+#include <ZelvoPlayer.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <thread>
+#include <utility>
+
+#include "tests/player/Camera.h"
+#include "tests/player/Recording.h"
+#include "tests/writers/OwnFormat.h"
+#include "tests/writers/PacketList.h"
+#include "tests/writers/TemporaryFile.h"
+
+namespace {
+
+using writers::ByteString;
+using Numbers = std::vector<int>;
+
+constexpr int kNone = -1;
+constexpr uint8_t kKey[16] = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x00,
+                              0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
+constexpr uint8_t kWrongKey[16] = {1, 2, 3};
+
+struct Way {
+  const char* name;
+  Camera::Format format;
+  bool is_file;
+};
+constexpr Way kProgramFile = {"program stream file", Camera::kProgram, true};
+constexpr Way kTransportFile = {"transport stream file", Camera::kTransport, true};
+constexpr Way kProgramStream = {"program stream", Camera::kProgram, false};
+constexpr Way kTransportStream = {"transport stream", Camera::kTransport, false};
+constexpr Way kPackets = {"RTP", Camera::kRtp, false};
+
+Numbers Range(int first, int last) {
+  Numbers numbers = {first};
+  while (numbers.back() != last) numbers.push_back(numbers.back() + (last > first ? 1 : -1));
+  return numbers;
+}
+
+Numbers Without(Numbers numbers, int number) {
+  std::erase(numbers, number);
+  return numbers;
+}
+
+std::vector<writers::ElementaryFrame> Video(const std::string& name) {
+  return writers::ReadElementaryStream(TEST_DATA_DIR "/player/" + name + ".264");
+}
+
+Camera SmallCamera(Way way) {
+  return {.format = way.format,
+          .video = writers::ReadElementaryStream(TEST_DATA_DIR "/demux/h264.264"),
+          .width = 176,
+          .height = 144};
+}
+
+Camera EncipheringCamera(Way way, uint32_t encryption) {
+  Camera camera = SmallCamera(way);
+  camera.encryption = encryption;
+  const ByteString bytes =
+      writers::ReadFile(encryption == 2 ? TEST_DATA_DIR "/demux/h264.aes10" : TEST_DATA_DIR "/demux/h264.aes3");
+  const uint8_t* from = bytes.data();
+  for (auto& frame : camera.video) {
+    std::copy_n(from, frame.data.size(), frame.data.begin());
+    from += frame.data.size();
+  }
+  return camera;
+}
+
+// An application that knows the pictures of a video, and notes what it is shown and told.
+class Viewer {
+ public:
+  struct Seen {
+    Numbers pictures;  // kNone: not of the video
+    Numbers times;
+    Numbers targets;  // the number of the first target in each picture's analysis record
+    std::vector<std::string> told;
+  };
+
+  Viewer(const std::string& video, Camera camera, Way way)
+      : expected_(ExpectedPictures(video)), camera_(std::move(camera)) {
+    if (way.is_file) file_.emplace(camera_.File());
+    EXPECT_TRUE(file_ ? player_.OpenIndexed(file_->Path()) : camera_.Open(player_, 1));
+    // A steady clock shows every picture, also on a busy machine.
+    Zelvo_SetDisplayMode(Port(), 0);
+    Zelvo_SetDisplayInnerCB(Port(), OnPicture, this);
+    Zelvo_SetFileEndCallback(
+        Port(), [](int, void* user) { ++static_cast<Viewer*>(user)->ends_; }, this);
+  }
+
+  int Port() const { return player_.Port(); }
+
+  static void Tell(void* viewer, const std::string& what) {
+    Viewer& self = *static_cast<Viewer*>(viewer);
+    std::lock_guard lock(self.mutex_);
+    self.seen_.told.push_back(what);
+  }
+
+  Seen Take() {
+    std::lock_guard lock(mutex_);
+    return std::exchange(seen_, {});
+  }
+  Seen Take(size_t pictures) {
+    EXPECT_TRUE(WaitFor([&] {
+      std::lock_guard lock(mutex_);
+      return seen_.pictures.size() >= pictures;
+    }));
+    return Take();
+  }
+
+  Seen PlayAll() {
+    return UntilEnd([this] { return Zelvo_Play(Port(), nullptr) && (file_ || camera_.Push(player_)); });
+  }
+  // Leaves the player paused.
+  Seen Seek(unsigned picture) {
+    Zelvo_Pause(Port(), 1);
+    EXPECT_TRUE(Zelvo_SetCurrentFrameNum(Port(), picture));
+    return Take();
+  }
+  Seen PlayBackwards() {
+    return UntilEnd([this] { return Zelvo_ReversePlay(Port()); });
+  }
+
+ private:
+  Seen UntilEnd(const std::function<bool()>& start) {
+    const int ends = ends_;
+    EXPECT_TRUE(start() && WaitFor([&] { return ends_ > ends; }));
+    return Take();
+  }
+
+  static void OnPicture(DISPLAY_INFOEX* picture) {
+    constexpr size_t kFirstTarget = 12;
+    Viewer& self = *static_cast<Viewer*>(picture->user);
+    const auto& known = self.expected_;
+    const auto found = std::find(known.begin(), known.end(), writers::SumOf({picture->buffer, picture->size}).checksum);
+    int target = kNone;
+    if (picture->extra_length > 0 && picture->extra[0] & 1) std::memcpy(&target, picture->extra + kFirstTarget, 4);
+    std::lock_guard lock(self.mutex_);
+    self.seen_.pictures.push_back(found == known.end() ? kNone : static_cast<int>(found - known.begin()));
+    self.seen_.times.push_back(static_cast<int>(picture->time_stamp));
+    self.seen_.targets.push_back(target);
+  }
+
+  const std::vector<uint32_t> expected_;
+  const Camera camera_;
+  std::optional<writers::TemporaryFile> file_;
+  std::mutex mutex_;
+  Seen seen_;
+  std::atomic<int> ends_ = 0;
+  Player player_;  // ends first, and its callbacks with it
+};
+
+TEST(Cameras, EncipheredPicturesComeWithTheirKeyOnly) {
+  struct Case {
+    const uint8_t* key;
+    uint32_t encryption;
+    const char* told;
+  };
+  const Case cases[] = {
+      {kKey, 1, "1, key 1"}, {kKey, 2, "2, key 1"}, {kWrongKey, 2, "2, key 1"}, {nullptr, 2, "2147483650, key 0"}};
+  for (const Way way : {kProgramFile, kTransportStream, kPackets}) {
+    for (const Case& c : cases) {
+      SCOPED_TRACE(std::string(way.name) + ", " + c.told);
+      Viewer viewer("h264", EncipheringCamera(way, c.encryption), way);
+      ASSERT_TRUE(!c.key || Zelvo_SetSecretKey(viewer.Port(), 1, c.key, 128));
+      const auto tell = [](int, ENCRYPT_INFO* info, void* user, int) {
+        Viewer::Tell(user, std::to_string(info->video) + ", key " + std::to_string(info->has_key));
+      };
+      ASSERT_TRUE(Zelvo_SetEncryptTypeCallBack(viewer.Port(), 0, tell, &viewer));
+      const auto seen = viewer.PlayAll();
+      EXPECT_EQ(seen.pictures, c.key == kKey ? Range(0, 23) : Numbers());
+      EXPECT_EQ(seen.told, std::vector<std::string>{c.told});
+    }
+  }
+}
+
+// As when the user is asked for the key only after the file has begun to play.
+TEST(Cameras, AKeyThatComesLateFindsEveryPictureInItsPlace) {
+  for (const uint8_t* first_key : {kWrongKey, static_cast<const uint8_t*>(nullptr)}) {
+    SCOPED_TRACE(first_key ? "a wrong key" : "no key");
+    Viewer viewer("h264", EncipheringCamera(kProgramFile, 2), kProgramFile);
+    ASSERT_TRUE(!first_key || Zelvo_SetSecretKey(viewer.Port(), 1, first_key, 128));
+    viewer.PlayAll();
+    ASSERT_TRUE(Zelvo_SetSecretKey(viewer.Port(), 1, kKey, 128));
+    const auto seen = viewer.Seek(13);
+    EXPECT_EQ(seen.pictures, Numbers{13});
+    EXPECT_EQ(seen.times, Numbers{13 * 40});
+    EXPECT_EQ(viewer.PlayBackwards().pictures, Range(12, 0));
+  }
+}
+
+// One target that has the picture's number, with every so many pictures.
+Camera AnalysingCamera(const std::string& video, Way way, uint32_t every) {
+  Camera camera = {.format = way.format, .video = Video(video)};
+  camera.private_frames = [every](uint32_t picture) {
+    ByteString targets = {0xFF, 0xFF, 0, 1, 1, 0};
+    targets.Big(100, 2).Big(100, 2).Big(1 << 20 | picture << 5 | 0x1F, 3).Fill(0, 3);
+    return std::vector<Camera::PrivateFrame>(picture % every == 0, {3, 1, targets});
+  };
+  return camera;
+}
+
+TEST(Cameras, EachPictureComesWithItsOwnAnalysisRecord) {
+  struct Case {
+    const char* video;
+    Way way;
+    bool records_first;
+    uint32_t every;
+  };
+  const Case cases[] = {{"plain", kProgramFile, false, 1},
+                        {"plain", kPackets, true, 7},
+                        {"reordered", kTransportFile, false, 1},
+                        {"reordered", kProgramStream, true, 1}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(std::string(c.video) + ", " + c.way.name);
+    Camera camera = AnalysingCamera(c.video, c.way, c.every);
+    camera.private_frames_first = c.records_first;
+    Viewer viewer(c.video, camera, c.way);
+    // On a busy machine a picture could be shown before the record behind it is read.
+    if (!c.records_first) Zelvo_SetDisplayBuf(viewer.Port(), 50);
+    const auto seen = viewer.PlayAll();
+    ASSERT_EQ(seen.pictures, Range(0, 49));
+    // The first pictures don't wait for records that follow them.
+    for (uint32_t picture = c.records_first ? 1 : 12; picture < 50; ++picture) {
+      EXPECT_EQ(seen.targets[picture], picture % c.every == 0 ? static_cast<int>(picture) : kNone) << picture;
+    }
+  }
+}
+
+TEST(Cameras, AnalysisRecordsFollowSeeksStepsAndReversePlay) {
+  Camera camera = AnalysingCamera("reordered", kTransportFile, 1);
+  camera.private_frames_first = true;
+  Viewer viewer("reordered", camera, kTransportFile);
+  viewer.PlayAll();
+  for (const int picture : {47, 13, 18})
+    EXPECT_EQ(viewer.Seek(static_cast<unsigned>(picture)).targets, Numbers{picture});
+  for (int i = 0; i < 4; ++i) ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()));
+  EXPECT_EQ(viewer.Take().targets, Range(19, 22));
+  for (int i = 0; i < 4; ++i) ASSERT_TRUE(Zelvo_OneByOneBack(viewer.Port()));
+  EXPECT_EQ(viewer.Take().targets, Range(21, 18));
+  const auto seen = viewer.PlayBackwards();
+  ASSERT_EQ(seen.pictures, Range(17, 0));
+  // What comes in front of the key frame with which a group begins may be passed over.
+  for (size_t i = 0; i < seen.pictures.size(); ++i) {
+    EXPECT_TRUE(seen.targets[i] == seen.pictures[i] || seen.pictures[i] % 12 == 0) << seen.pictures[i];
+  }
+}
+
+TEST(Cameras, AWatermarkProvesNoOtherPictureThanItsOwn) {
+  ASSERT_TRUE(Zelvo_SetSystemKeys(nullptr, reinterpret_cast<const unsigned char*>("watermarkkey")));
+  Camera camera = SmallCamera(kTransportFile);
+  camera.private_frames = [](uint32_t picture) {
+    const ByteString mark = ByteString{0, 0, 2, 0}.Add(writers::ReadFile(TEST_DATA_DIR "/demux/watermark.aes10"));
+    return std::vector<Camera::PrivateFrame>(picture == 0, {2, 2, mark});
+  };
+  Viewer viewer("h264", camera, kTransportFile);
+  const auto tell = [](int, WATERMARK_INFO* mark, void* user) {
+    Viewer::Tell(user, mark->found ? "shown" : std::string(mark->data, mark->data + mark->length));
+  };
+  ASSERT_TRUE(Zelvo_SetCheckWatermarkCallBack(viewer.Port(), tell, &viewer));
+  const auto told = viewer.PlayAll().told;
+  ASSERT_FALSE(told.empty());
+  EXPECT_EQ(told[0], "a mark that nobody sees   ");
+  viewer.Seek(0);
+  ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()));
+  const auto seen = viewer.Take();
+  EXPECT_EQ(seen.pictures, Numbers{1});
+  EXPECT_EQ(std::count(seen.told.begin(), seen.told.end(), "shown"), 0);
+}
+
+TEST(Cameras, TheSecondVideoStreamStaysOffTheScreen) {
+  Viewer viewer("plain", {.video = Video("plain"), .second_video = Video("smart")}, kProgramFile);
+  EXPECT_EQ(viewer.PlayAll().pictures, Range(0, 49));
+  EXPECT_EQ(viewer.Seek(40).pictures, Numbers{40});
+  EXPECT_EQ(viewer.PlayBackwards().pictures, Range(39, 0));
+}
+
+// Its key frames, 0 and 30, may lie long before what is asked for. So the one with which play begins isn't shown,
+// and none in reverse play.
+TEST(Cameras, SmartCodedFilesAreSoughtAndPlayedBackwards) {
+  for (const Way way : {kProgramFile, kTransportFile}) {
+    SCOPED_TRACE(way.name);
+    Viewer viewer("smart", {.format = way.format, .video = Video("smart"), .width = 96, .height = 64, .smart = true},
+                  way);
+    EXPECT_EQ(viewer.PlayAll().pictures, Range(1, 49));
+    for (const int picture : {13, 0, 27, 44}) {
+      EXPECT_EQ(viewer.Seek(static_cast<unsigned>(picture)).pictures, Numbers{picture});
+    }
+    for (int i = 0; i < 3; ++i) ASSERT_TRUE(Zelvo_OneByOneBack(viewer.Port()));
+    EXPECT_EQ(viewer.Take().pictures, Range(43, 41));
+    EXPECT_EQ(viewer.PlayBackwards().pictures, Without(Range(40, 1), 30));
+  }
+}
+
+// The application pushes the groups last to first. Their times are what paces them.
+TEST(Cameras, AStreamPlaysBackwardsAndForwardsAgain) {
+  const Camera camera = {.video = Video("plain")};
+  const auto pieces = camera.Pieces();
+  Viewer viewer("plain", camera, kProgramStream);
+  const auto push = [&](size_t first, size_t end) {
+    for (size_t i = first; i < end; ++i) {
+      ASSERT_TRUE(Zelvo_InputData(viewer.Port(), pieces[i].data(), static_cast<unsigned>(pieces[i].size())));
+    }
+  };
+  const auto expect_steps = [](const Numbers& times, int step) {
+    for (size_t i = 1; i < times.size(); ++i) EXPECT_EQ(times[i] - times[i - 1], step) << i;
+  };
+  ASSERT_TRUE(Zelvo_Play(viewer.Port(), nullptr));
+  push(36, 49);
+  EXPECT_EQ(viewer.Take(12).pictures, Range(36, 47));
+
+  ASSERT_TRUE(Zelvo_ReversePlay(viewer.Port()));
+  for (const size_t group : {24u, 12u, 0u}) push(group, group + 12);
+  auto seen = viewer.Take(24);
+  EXPECT_EQ(seen.pictures, Range(35, 12));
+  expect_steps(seen.times, -40);
+
+  ASSERT_TRUE(Zelvo_Play(viewer.Port(), nullptr));
+  push(0, 49);
+  seen = viewer.Take(36);
+  EXPECT_EQ(seen.pictures, Range(12, 47));
+  expect_steps(seen.times, 40);
+}
+
+TEST(Cameras, SoundWithoutPicturesPlaysToItsEnd) {
+  constexpr uint32_t kFrames = 25;
+  constexpr size_t kSamples = 320;
+  const ByteString header = writers::WriteMediaHeader({.system_format = 1, .video_codec = 0, .audio_codec = 0x7111});
+  ByteString stream;
+  for (uint32_t i = 0; i < kFrames; ++i) {
+    stream.Add(writers::WriteOwnGroup({i, i * 64 / 25, 0x1003, {{0x1001, ByteString(kSamples, 0x55)}}}));
+  }
+  Player player;
+  ASSERT_TRUE(Zelvo_OpenStream(player.Port(), header.data(), kMediaHeaderSize, 1 << 20));
+  player.Collect(2);
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(Zelvo_PlaySound(player.Port()));
+  player.Push(stream, 1);
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Sound().size(), kFrames * kSamples * 2);
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  EXPECT_EQ(player.Ends(), 1);
+}
+
+TEST(Cameras, SoftwareDecodesWhereThereIsNoHardware) {
+  struct Shown {
+    std::vector<uint32_t> checksums;
+    std::atomic<bool> ended = false;
+  } shown;
+  void* player = nullptr;
+  ASSERT_EQ(MP_CreateHandle(&player, {}, 0), 0u);
+  EXPECT_EQ(MP_OpenFile(player, TEST_DATA_DIR "/player/plain.mp4"), 0u);
+  EXPECT_EQ(MP_SetDecodeEngine(player, 1), 0u);
+  const auto on_picture = [](void*, const _MP_FRAME_INFO_* frame, void* user, int, int) {
+    static_cast<Shown*>(user)->checksums.push_back(writers::SumOf({frame->data, frame->data_length}).checksum);
+  };
+  MP_RegisterDisplayCB(player, on_picture, &shown, 0, 0);
+  MP_RegisterPlayEndCB(
+      player, [](void*, void* user, int) { static_cast<Shown*>(user)->ended = true; }, &shown);
+  MP_SetDisplayMode(player, 0);
+  MP_SetVideoWindow(player, nullptr, 0, 0);
+  EXPECT_EQ(MP_Play(player), 0u);
+  EXPECT_TRUE(WaitFor([&] { return shown.ended.load(); }));
+  uint32_t engine = 1;
+  MP_GetDecodeEngine(player, &engine);
+  MP_DestroyHandle(player);
+  EXPECT_EQ(engine, 0u);
+  EXPECT_EQ(shown.checksums, ExpectedPictures("plain"));
+}
+
+}  // namespace
