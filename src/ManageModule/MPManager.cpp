@@ -168,6 +168,7 @@ void CMPManager::DoClose() {
   if (renderer_) {
     FinishStop();
     Stop();
+    DisableDoubleFrame();  // it can be switched on after the stop
     for (uint32_t channel = 0; channel < kStageChannels; ++channel) renderer_->ResetModule(channel);
     for (uint32_t channel = 0; channel < kStageChannels; ++channel) decoder_->ResetModule(channel);
     for (uint32_t channel = 0; channel < kStageChannels; ++channel) splitter_->ResetModule(channel);

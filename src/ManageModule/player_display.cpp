@@ -103,8 +103,7 @@ void CMPManager::DisplayTimerThread() {
 
 void CMPManager::MDisplayByTimeThread() {
   DisplayClock clock;
-  while (display_run_) {
-    const uint64_t seen = wakeup_.Changes();
+  for (uint64_t seen = wakeup_.Changes(); display_run_; seen = wakeup_.Changes()) {
     if (state_.status == MP_STATUS_STOP) {
       SetIdleInGroup();
       wakeup_.Sleep(kUntilChange, seen);

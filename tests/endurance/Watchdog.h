@@ -1,50 +1,39 @@
 #pragma once
 
-#include <atomic>
 #include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <thread>
+#include <functional>
+#include <string>
 
-// Ends the program when a call of the library takes longer than it may. One for each thread that calls.
-class Watchdog {
+// Says what is wrong and aborts, so that a debugger or a core dump shows where every thread was.
+[[noreturn]] void Fail(const std::string& what);
+
+// From here on the program fails when a watched call takes longer.
+void StartWatchdog(std::chrono::seconds patience);
+std::string LongestCall();
+
+// A call, for as long as the object lives.
+class Watched {
  public:
-  explicit Watchdog(std::chrono::seconds patience)
-      : patience_(patience), thread_([this](std::stop_token stop) { Run(stop); }) {}
-
-  template <typename Function>
-  auto Call(const char* name, Function function) {
-    name_ = name;
-    started_ = Now();
-    struct Done {
-      Watchdog& watchdog;
-      ~Done() {
-        watchdog.longest_ = std::max<long>(watchdog.longest_, Now() - watchdog.started_);
-        watchdog.name_ = nullptr;
-      }
-    } done{*this};
-    return function();
-  }
-  long LongestMs() const { return longest_; }
+  explicit Watched(const char* name);
+  ~Watched();
+  Watched(const Watched&) = delete;
+  Watched& operator=(const Watched&) = delete;
 
  private:
-  static long Now() {
-    using namespace std::chrono;
-    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-  }
-  void Run(const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(100));
-      const char* const name = name_;
-      if (!name || Now() - started_ < std::chrono::milliseconds(patience_).count()) continue;
-      std::fprintf(stderr, "%s takes over %ld s\n", name, static_cast<long>(patience_.count()));
-      std::abort();
-    }
-  }
+  size_t slot_ = 0;
+};
+#define WATCH(call) (Watched(#call), call)
 
-  const std::chrono::seconds patience_;
-  std::atomic<const char*> name_ = nullptr;
-  std::atomic<long> started_ = 0;
-  std::atomic<long> longest_ = 0;
-  std::jthread thread_;
+bool WaitUntil(const std::function<bool()>& condition, std::chrono::milliseconds most);
+
+// What the process holds.
+struct Resources {
+  static Resources Now();
+  // Prints both. Whether all is back that players took since then.
+  bool AreBackTo(const Resources& before) const;
+
+  long threads;
+  long descriptors;
+  long heap_kb;
+  long resident_kb;
 };

@@ -249,6 +249,9 @@ void PlayAtEverySpeed(double& ms) {
   double worst = 0;
   for (size_t i = 0; i < std::size(kSpeeds); ++i) {
     SCOPED_TRACE(kSpeeds[i]);
+#ifdef __SANITIZE_THREAD__
+    if (kSpeeds[i] > 1) break;  // it leaves a processor less than a hundred of these pictures a second
+#endif
     const std::vector<Shown> shown = recordings[i]->GetPlayer().TakeShown();
     if (shown.size() < 3) return;
     std::vector<double> late;

@@ -161,6 +161,23 @@ TEST(Recordings, RoomOnTheScreenIsFilledAtOnce) {
   }));
 }
 
+// Sound follows the last picture of this one, which is on screen before the thread that reads gets on.
+TEST(Recordings, AStreamDoesntEndWithItsLastPicture) {
+  Player player;
+  const int port = player.Port();
+  ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor("alaw.mov").data(), kMediaHeaderSize, 1 << 20));
+  Zelvo_SetDisplayBuf(port, 1);
+  player.Watch();
+  const auto linger = [](int, char*, int, FRAME_INFO* frame, void*, int) {
+    if (frame->frame_number == 49) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  };
+  ASSERT_TRUE(Zelvo_SetDecCallBackEx(port, linger, nullptr, 0));
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  player.Push(ReadRecording("alaw.mov"), 1);
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_FALSE(WaitFor([&] { return player.Ends() > 1; }, std::chrono::milliseconds(300)));
+}
+
 // The player finds out what it is. Only an MP4 stream needs what came before that.
 TEST(Recordings, StreamsWithoutAHeaderPlayToo) {
   for (const std::string name : {"reordered.mp4", "reordered.ts", "reordered.ps"}) {

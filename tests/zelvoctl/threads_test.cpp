@@ -1,4 +1,5 @@
 // Many ports, many threads, and callbacks that call back.
+#include <ZelvoPlayer.h>
 #include <Zelvoctl.h>
 #include <gtest/gtest.h>
 
@@ -70,6 +71,22 @@ TEST(Ports, FiveHundredAtOnce) {
   EXPECT_EQ(Status("Threads"), threads);
   // They took several hundred megabytes.
   EXPECT_LT(Status("VmRSS"), memory + (100 << 10));
+}
+
+TEST(Threads, ClosingEndsFrameDoublingThatBeganAfterTheStop) {
+  void* player = nullptr;
+  ASSERT_EQ(MP_CreateHandle(&player, 1, 0), MP_OK);
+  ASSERT_EQ(MP_OpenFile(player, kRecording), MP_OK);
+  ASSERT_EQ(MP_SetVideoWindow(player, nullptr, 0, 0), MP_OK);
+  ASSERT_EQ(MP_Play(player), MP_OK);
+  ASSERT_TRUE(WaitFor([&] { return MP_MotionFlow(player, 1) == MP_OK; }));
+  const long playing = Status("Threads");
+  ASSERT_EQ(MP_Stop(player), MP_OK);
+  ASSERT_EQ(MP_MotionFlow(player, 1), MP_OK);
+  ASSERT_EQ(MP_Close(player), MP_OK);
+  // One read, one showed, one doubled.
+  ASSERT_TRUE(WaitFor([&] { return Status("Threads") <= playing - 3; }));
+  EXPECT_EQ(MP_DestroyHandle(player), MP_OK);
 }
 
 // An application may end without a word to its players: they go on while the process is torn down.

@@ -176,8 +176,11 @@ _WAVE_INFO_TAG CZRADecoder::DescribeSound() const {
 
 void CZRADecoder::DoDecodeCallback() {
   constexpr uint32_t kSamples = 101;
-  CMPLock lock(callback_mutex_);
   if (!decode_callback_) return;
+  DecodeCallbackLock port(port_);
+  CMPLock lock(callback_mutex_);
+  const MP_DecodeCB function = decode_callback_;
+  if (!function) return;
   _MP_FRAME_INFO_ frame = {};
   frame.type = kSamples;
   frame.data_length = sound_.length;
@@ -188,9 +191,8 @@ void CZRADecoder::DoDecodeCallback() {
   frame.height = wave_.samples_per_second;
   frame.bits_per_sample = wave_.bits_per_sample;
   frame.data = sound_.pcm;
-  DecodeCallbackLock port(port_);
   CallbackMark mark(CallbackKind::kDecode);
-  decode_callback_(owner_ ? owner_->GetPlayHandle() : nullptr, &frame, decode_user_, static_cast<int>(channel_));
+  function(owner_ ? owner_->GetPlayHandle() : nullptr, &frame, decode_user_, static_cast<int>(channel_));
 }
 
 uint32_t CZRADecoder::OutputData() {

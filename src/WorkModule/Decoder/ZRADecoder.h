@@ -58,6 +58,6 @@ class CZRADecoder final : public IDecoder {
   _WAVE_INFO_TAG wave_ = {};
 
   CMPMutex callback_mutex_;
-  MP_DecodeCB decode_callback_ = nullptr;
+  std::atomic<MP_DecodeCB> decode_callback_ = nullptr;
   void* decode_user_ = nullptr;
 };

@@ -206,7 +206,7 @@ class CZRVDecoder final : public IDecoder {
   CBFrameList b_frames_;
   std::atomic<DecodedPicture*> reordered_;  // left the list, but the renderer hasn't taken it
   void* decoder_ = nullptr;                 // of ZR_VDEC_
-  MP_DecodeCB decode_callback_ = nullptr;
+  std::atomic<MP_DecodeCB> decode_callback_ = nullptr;
   void* decode_user_ = nullptr;
   MP_RunTimeInfoCB run_time_callback_ = nullptr;
   void* run_time_user_ = nullptr;

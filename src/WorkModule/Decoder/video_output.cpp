@@ -135,8 +135,11 @@ uint32_t CZRVDecoder::Render(uint8_t* data, uint32_t length, RENDER_PARA* descri
 void CZRVDecoder::DoDecodeCallback(uint8_t* data, uint32_t length, const RENDER_PARA& description,
                                    uint32_t frame_interval) {
   if (description.type != kRenderYv12) return;
-  CMPLock lock(callback_mutex_);
   if (!decode_callback_) return;
+  DecodeCallbackLock port(port_);
+  CMPLock lock(callback_mutex_);
+  const MP_DecodeCB function = decode_callback_;
+  if (!function) return;
   _MP_FRAME_INFO_ frame = {};
   frame.type = kRenderYv12;
   frame.data_length = length;
@@ -149,7 +152,6 @@ void CZRVDecoder::DoDecodeCallback(uint8_t* data, uint32_t length, const RENDER_
   frame.height = description.height;
   frame.data = data;
   frame.system_time = description.time;
-  DecodeCallbackLock port(port_);
   CallbackMark mark(CallbackKind::kDecode);
-  decode_callback_(owner_ ? owner_->GetPlayHandle() : nullptr, &frame, decode_user_, static_cast<int>(channel_));
+  function(owner_ ? owner_->GetPlayHandle() : nullptr, &frame, decode_user_, static_cast<int>(channel_));
 }
