@@ -164,6 +164,8 @@ struct IDecoder {
   virtual uint32_t SetDecodeWindow(void*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t StopFlag(int /*stop*/) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetTimePerFrame(uint32_t*) { return MP_E_NOT_SUPPORTED; }
+  // The longest that a picture has waited for its turn in the order of display, in ms of the stream's time.
+  virtual uint32_t GetReorderDelay(uint32_t*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetDataInDecode(int* /*empty*/) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB, void* /*user*/) { return MP_E_NOT_SUPPORTED; }
   virtual void SetNeedIFrame(int /*need*/) {}

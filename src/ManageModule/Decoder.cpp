@@ -162,6 +162,10 @@ uint32_t CDecoder::GetTimePerFrame(uint32_t* ms, uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &IDecoder::GetTimePerFrame, ms);
 }
 
+uint32_t CDecoder::GetReorderDelay(uint32_t* ms, uint32_t channel) {
+  return Forward(channel, MP_E_ORDER, &IDecoder::GetReorderDelay, ms);
+}
+
 uint32_t CDecoder::GetDataInDecode(int* empty, uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &IDecoder::GetDataInDecode, empty);
 }

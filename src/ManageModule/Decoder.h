@@ -69,6 +69,7 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   // The video renderer may have room again.
   void WakeVideo();
   uint32_t GetTimePerFrame(uint32_t* ms, uint32_t channel);
+  uint32_t GetReorderDelay(uint32_t* ms, uint32_t channel);
   uint32_t GetDataInDecode(int* empty, uint32_t channel);
 
   uint32_t SetDecodeType(_MP_DECODE_TYPE_ type, uint32_t channel);

@@ -238,6 +238,8 @@ class CMPManager {
   void AudioPlay(DisplayClock& clock, bool alone);
   uint32_t DisplayOneFrame(uint32_t channel);
   uint32_t ShowFrame();
+  int ReorderDelay();
+  int Latency();
   void SteerLatency(const _MP_FRAME_INFO_& frame);
   void ThrowOneFrame(uint32_t channel);
   void RefreshPicture();

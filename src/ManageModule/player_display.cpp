@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "src/ManageModule/Decoder.h"
 #include "src/ManageModule/Renderer.h"
 #include "src/ManageModule/player_locks.h"
 
@@ -194,7 +195,7 @@ void CMPManager::VideoPlay(int64_t distance, int64_t elapsed, uint32_t time_stam
     speed = frame.play_speed;
     state_.rebase = true;
   }
-  const int64_t early = ToMs(static_cast<double>(distance + state_.latency) / speed) - elapsed;
+  const int64_t early = ToMs(static_cast<double>(distance + Latency()) / speed) - elapsed;
   if (early > 0) {
     // Sound needs its turn every few milliseconds.
     const int64_t longest = with_sound ? 5 : early > 1000 ? 100 : 50;
@@ -254,8 +255,7 @@ void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
       clock.sound_end = 0;
     }
     const int64_t distance = static_cast<int32_t>(time - state_.clock_offset);
-    const int64_t due =
-        clock.start + ToMs(static_cast<double>(distance + std::max<int>(state_.latency, 0)) / state_.play_speed);
+    const int64_t due = clock.start + ToMs(static_cast<double>(distance + Latency()) / state_.play_speed);
     // Time stamps don't tell what the device has left: they have gaps, and it has a clock of its own.
     const int64_t stock = renderer_->GetSoundStock();
     const int64_t late = now + stock - due;
@@ -307,6 +307,21 @@ void CMPManager::ThrowOneFrame(uint32_t channel) {
   if (channel == kChannelVideo) decoder_->WakeVideo();
 }
 
+int CMPManager::ReorderDelay() {
+  uint32_t ms = 0;
+  if (IsLive()) decoder_->GetReorderDelay(&ms, kChannelVideo);
+  return static_cast<int>(ms);
+}
+
+// B pictures leave the decoder in bursts, when the next anchor has come. A recording is read ahead; a live stream has
+// to be shown so much later.
+int CMPManager::Latency() {
+  const int latency = state_.latency;
+  if (latency < 0) return 0;
+  const int delay = ReorderDelay();
+  return delay > 0 ? std::max(latency, kStartLatency + delay) : latency;
+}
+
 // Keeps a live stream as close to its source as its jitter allows.
 void CMPManager::SteerLatency(const _MP_FRAME_INFO_& frame) {
   uint32_t spare = 0;
@@ -334,7 +349,8 @@ void CMPManager::SteerLatency(const _MP_FRAME_INFO_& frame) {
     if (waiting + spare > 0 && spare * 5 <= (waiting + spare) * 2) state_.play_speed = 1.1f;
     return;
   }
-  const int drift = behind - state_.latency;
+  // An anchor's time stamp arrives early, by the B pictures that follow it.
+  const int drift = behind - ReorderDelay() - Latency();
   if (std::abs(drift) < 150) return;
   state_.clock_offset = state_.clock_offset + (drift < 1 ? -5 : 5);
 }

@@ -43,9 +43,10 @@ std::span<const uint8_t> SearchPtsInPes(std::span<const uint8_t> data) {
   return {};
 }
 
-// The upper 32 bits of a video packet's time stamp, -1 when it has none that holds.
+// The upper 32 bits of a video packet's time of display, also beside a time of decoding; -1 when it has none that
+// holds.
 int64_t PtsOfPes(std::span<const uint8_t> pes) {
-  if (pes.size() < 14 || (pes[6] & 0xC0) != 0x80 || (pes[9] & 0xF1) != 0x21 || !(pes[11] & 1) || !(pes[13] & 1)) {
+  if (pes.size() < 14 || (pes[6] & 0xC0) != 0x80 || (pes[9] & 0xE1) != 0x21 || !(pes[11] & 1) || !(pes[13] & 1)) {
     return -1;
   }
   const int64_t pts = int64_t{pes[9] & 0x0E} << 29 | int64_t{pes[10]} << 22 | int64_t{pes[11] & 0xFE} << 14 |

@@ -200,6 +200,27 @@ TEST_F(Pace, TimedTicksFollowTheRateOfAFileEachTimeItPlays) {
   }
 }
 
+TEST_F(Pace, TimedLiveStreamsWithBPicturesAreShownWhole) {
+  const auto frames = writers::ReadElementaryStream(TEST_DATA_DIR "/player/reordered.264");
+  std::vector<ByteString> pieces;
+  for (const auto& frame : frames) {
+    const auto number = static_cast<uint32_t>(pieces.size());
+    ByteString& out = pieces.emplace_back(writers::WritePack(90000 + number * 3600, number));
+    if (frame.type == 'I') out.Add(writers::WriteProgramMap({}, {{0x1B, 0xE0, 0, {}}}));
+    out.Add(writers::WritePes(0xE0, frame.data, {.pts = 90000 + frame.place * 3600, .frame_end = true}));
+  }
+  EXPECT_TRUE(KeepsBelow(40, [&](double& ms) {
+    Player player;
+    Open(player, Feed::kLive, pieces);
+    player.Watch();
+    ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+    Push(player, Feed::kLive, pieces);
+    Zelvo_InputData(player.Port(), nullptr, 0xFFFFFFFF);
+    ASSERT_TRUE(player.WaitForEnd());
+    ms = 40 * (kPictures - static_cast<double>(player.TakeShown().size()));
+  }));
+}
+
 TEST_F(Pace, PicturesDoNotWaitForSoundThatNeverComes) {
   for (const Feed feed : {Feed::kDownload, Feed::kLive}) {
     std::vector<ByteString> pieces = Write({.behind = kLength});

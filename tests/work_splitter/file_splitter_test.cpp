@@ -6,6 +6,7 @@
 #include "tests/work_splitter/SplitterStage.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/PacketList.h"
+#include "tests/writers/TemporaryFile.h"
 
 namespace {
 
@@ -14,6 +15,7 @@ using writers::Sum;
 using writers::SumOf;
 
 constexpr uint32_t kBlockHeader = 20;
+constexpr uint32_t kAdtsHeader = 7;
 
 struct File {
   const char* name;
@@ -136,6 +138,33 @@ TEST_P(FileSplitter, AResetWaitsForAKeyFrame) {
   const auto& packets = list_.streams[0];
   const auto key = std::find_if(packets.begin() + 1, packets.end(), [](const auto& packet) { return packet.key; });
   EXPECT_EQ(SumOf(std::span(stage_.frames[0].data).last(key->data.size)), key->data);
+}
+
+// Sound that lies in front of the first key frame is left out.
+class AviSplitter : public FileSplitter {};
+INSTANTIATE_TEST_SUITE_P(Files, AviSplitter, testing::Values(File{"avi/h264.avi", kFormatAvi, kCodecH264, kCodecAac}));
+
+TEST_P(AviSplitter, SoundKeepsItsPlaceBesideThePictures) {
+  const writers::ByteString whole = writers::ReadFile(path_);
+  writers::ByteString cut = whole;
+  constexpr uint8_t kKeySlice[] = {0, 0, 1, 0x65};
+  constexpr uint8_t kOtherSlice[] = {0, 0, 1, 0x41, 0x9A};
+  std::ranges::copy(kOtherSlice, std::ranges::search(cut, kKeySlice).begin());
+  const std::pair<writers::ByteString, double> cases[] = {{whole, 0}, {cut, 480}};
+  for (const auto& [bytes, first_key] : cases) {
+    const writers::TemporaryFile file(bytes);
+    path_ = file.Path();
+    stage_.splitter->ResetModual();
+    stage_.frames.clear();
+    ReadToEnd();
+    const auto sound = std::ranges::find_if(stage_.frames, [](const auto& is) { return is.pin == kChannelAudio; });
+    ASSERT_NE(sound, stage_.frames.end());
+    const Sum sum = SumOf(std::span(sound->data).subspan(kAdtsHeader));
+    const auto packet = std::ranges::find(list_.streams[1], sum, &writers::Packet::data);
+    ASSERT_NE(packet, list_.streams[1].end());
+    EXPECT_NEAR(static_cast<int32_t>(sound->audio.time_stamp) + stage_.splitter->SoundStart(), packet->time - first_key,
+                1);
+  }
 }
 
 TEST(PushedMp4, GivesTheFramesOfTheFile) {

@@ -6,7 +6,8 @@
 
 namespace {
 constexpr size_t kNodes = 9;
-}
+constexpr uint32_t kLongestDelay = 2000;  // ms; more is a damaged time stamp
+}  // namespace
 
 CBFrameList::CBFrameList() : free_(kNodes) {}
 
@@ -16,6 +17,10 @@ bool CBFrameList::InputData(DecodedPicture& picture) {
   if (free_.empty() || (b_picture && key_.count + p_.count == 0)) return false;
 
   const uint32_t time = picture.description.time_stamp;
+  if (b_picture) {
+    const uint32_t delay = queued_.back().description.time_stamp - time;
+    if (delay > delay_ && delay <= kLongestDelay) delay_ = delay;
+  }
   auto place = queued_.begin();
   if (!queued_.empty() && queued_.front().description.time_stamp <= time) {
     // Between equal times the later one goes first: it is the B picture that belongs before its anchor.
@@ -62,4 +67,5 @@ void CBFrameList::ClearList() {
   CMPLock lock(mutex_);
   free_.splice(free_.end(), queued_);
   p_ = key_ = {};
+  delay_ = 0;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <list>
 
@@ -35,6 +36,8 @@ class CBFrameList {
   bool IsEmpty();
   // Whether time has gone back: an anchor of that time belongs before what is queued.
   bool IsBehind(uint32_t time_stamp);
+  // The furthest that a B picture has been in front of its anchor, in ms: so much later than a key frame it comes out.
+  uint32_t Delay() const { return delay_; }
   void ClearList();
 
  private:
@@ -51,4 +54,5 @@ class CBFrameList {
   std::list<DecodedPicture> queued_;  // earliest first
   Anchors p_;
   Anchors key_;
+  std::atomic<uint32_t> delay_ = 0;
 };

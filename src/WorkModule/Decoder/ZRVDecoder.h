@@ -30,6 +30,7 @@ class CZRVDecoder final : public IDecoder {
   uint32_t DecodeOutputFrame(_MP_DATA_* out) override;
   uint32_t PushRemainData() override;
   void Drain() override;
+  uint32_t GetReorderDelay(uint32_t* ms) override;
   uint32_t GetDataInDecode(int* empty) override;
   uint32_t ResetDecode() override;
   uint32_t ResetModual() override;

@@ -28,6 +28,11 @@ void CZRVDecoder::FlushReordered() {
   while ((reordered_ = b_frames_.OutputDataEx())) WaitForReordered();
 }
 
+uint32_t CZRVDecoder::GetReorderDelay(uint32_t* ms) {
+  *ms = b_frames_.Delay();
+  return MP_OK;
+}
+
 // At the end of the stream: what is still held back, one picture at a time.
 uint32_t CZRVDecoder::PushRemainData() {
   DecodeLeadingFrames();

@@ -70,6 +70,7 @@ uint32_t CFileSplitter::ProcessVideoFrame(Payload& payload) {
       _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(payload.codec, payload.data, payload.length, &info);
   if (result != MP_OK) return result;
   const bool key = info.frame_type == kFrameI;
+  if (!first_time_) first_time_ = payload.time;
   if (!key && !key_seen_) return MP_OK;
   key_seen_ = true;
   if (!base_time_) base_time_ = payload.time;
@@ -129,8 +130,18 @@ uint32_t CFileSplitter::InputDataToList() {
 }
 
 uint32_t CFileSplitter::SetAimFrameTime(uint32_t kind, uint32_t start, uint32_t span) {
-  sound_time_ = kind == 2 ? std::max(start + span + audio_base_time_.value_or(0), 1u) : 0;
+  sound_time_ = kind == 2 ? std::max(start + span + VideoStart(), 1u) : 0;
   return MP_OK;
+}
+
+// The first picture shown, by the sound's clock. The tracks are taken to begin together: the first video frame's own
+// time is only the room that B pictures need.
+uint32_t CFileSplitter::VideoStart() const {
+  return base_time_ ? *base_time_ - std::min(*base_time_, *first_time_) : 0;
+}
+
+int32_t CFileSplitter::SoundStart() const {
+  return static_cast<int32_t>(audio_base_time_.value_or(0) - VideoStart());
 }
 
 uint32_t CFileSplitter::ResetSplit() {
@@ -140,6 +151,7 @@ uint32_t CFileSplitter::ResetSplit() {
 }
 
 uint32_t CFileSplitter::ResetBaseTimeNum() {
+  first_time_.reset();
   base_time_.reset();
   return MP_OK;
 }
@@ -150,7 +162,7 @@ uint32_t CFileSplitter::ResetModual() {
   ResetSplit();
   video_ = {};
   audio_ = {};
-  base_time_.reset();
+  ResetBaseTimeNum();
   audio_base_time_.reset();
   next_frame_ = 0;
   resume_ = true;

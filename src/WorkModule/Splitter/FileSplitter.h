@@ -21,6 +21,7 @@ class CFileSplitter : public CBaseSplitter {
   uint32_t InputDataToList() override;
   // kind 2: the picture of that time is on screen when the push goes on, and its sound is still to come.
   uint32_t SetAimFrameTime(uint32_t kind, uint32_t start, uint32_t span) override;
+  int32_t SoundStart() const override;
   uint32_t ResetSplit() override;
   uint32_t ResetBaseTimeNum() override;
   uint32_t ResetSPFirstIFrameNum() override { return MP_OK; }
@@ -62,6 +63,7 @@ class CFileSplitter : public CBaseSplitter {
  private:
   uint32_t ProcessVideoFrame(Payload& payload);
   uint32_t ProcessAudioFrame(const Payload& payload);
+  uint32_t VideoStart() const;
 
   // The frame that waits to be pushed; none while its length is 0.
   struct {
@@ -73,6 +75,7 @@ class CFileSplitter : public CBaseSplitter {
   VIDEO_DEC_PARA video_ = {};
   AUDIO_DEC_PARA audio_ = {};
   bool key_seen_ = false;
+  std::optional<uint32_t> first_time_;  // of the first video frame, which need not be a key frame
   std::optional<uint32_t> base_time_;
   std::optional<uint32_t> audio_base_time_;
   uint32_t next_frame_ = 0;
