@@ -4,6 +4,14 @@
 #include "demux/iso_demux/FindMovie.h"
 #include "demux/iso_demux/IsoDemux.h"
 
+namespace {
+
+uint64_t DurationMs(const zelvo::iso::Track& track) {
+  return track.timescale ? track.duration * 1000 / track.timescale : 0;
+}
+
+}  // namespace
+
 uint32_t CISOSource::GetFileInfo() {
   zelvo::iso::MoviePlace place;
   if (zelvo::iso::get_moov_size(file_, &place) != kIsoOk) return kFileNotSupported;
@@ -25,7 +33,7 @@ uint32_t CISOSource::GetFileInfo() {
     is.codec = IsoMediaCodec(video->entry.codec);
     is.first_frame = 1;
     is.last_frame = video->sample_count;
-    is.end_time = video->timescale ? video->duration * 1000 / video->timescale : 0;
+    is.end_time = DurationMs(*video);
     has_video_ = true;
     ListKeyFrames(*video);
   }
@@ -35,6 +43,8 @@ uint32_t CISOSource::GetFileInfo() {
     is.codec = IsoMediaCodec(audio->entry.codec);
     is.channels = audio->entry.channels;
     is.sample_rate = audio->entry.sample_rate;
+    // The length of a file is told with its pictures, also when it has none.
+    if (!has_video_) description_.Video().end_time = DurationMs(*audio);
   }
   return kFileOk;
 }

@@ -76,6 +76,11 @@ bool IsLastDayOfMonth(const _ZR_SYSTEMTIME& time);
 // How long a frame lasts, in ms; 40 for a rate that is none.
 uint32_t MsPerFrame(float frame_rate);
 
+// Time stamps count from the first frame of a stream, and wrap for what is shown before it.
+constexpr bool IsEarlier(uint32_t time_stamp, uint32_t than) {
+  return static_cast<int32_t>(time_stamp - than) < 0;
+}
+
 // What a frame handed to the renderer is.
 enum RenderType : uint32_t { kRenderPrivate = 0, kRenderUyvy = 1, kRenderYv12 = 3, kRenderSurface = 10 };
 

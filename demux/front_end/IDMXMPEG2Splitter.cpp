@@ -248,7 +248,7 @@ uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
     video.interlaced = 1;
   video.frame_type = codec.frame_type;
   video.video_flags = static_cast<uint16_t>(flags);
-  video.relative_time = PictureSince(track.first_time, now, codec.frame_type);
+  video.relative_time = Since(track.first_time, now);
   video.absolute_time = static_cast<uint32_t>(now);
   if (flags & kWithSmartTime) video.smart_time = TakeSmartTime(now - *track.first_time, video.frame_interval);
   video.time_attribute = origin_.has_maker ? origin_.device.time_attribute : 0;

@@ -129,15 +129,8 @@ uint32_t CIDMXParser::FrameInterval(float rate) {
   return rate < kNoRate ? 40 : static_cast<uint32_t>(1000 / rate);
 }
 
-uint32_t CIDMXParser::Since(const std::optional<int64_t>& first, int64_t now) const {
-  constexpr int64_t kReordered = 2000;
-  const int64_t since = now - first.value_or(now);
-  return since < 0 && since >= -kReordered && !went_back_ ? 0 : static_cast<uint32_t>(since);
-}
-
-uint32_t CIDMXParser::PictureSince(const std::optional<int64_t>& first, int64_t now, uint32_t frame_type) {
-  if (frame_type == kFrameI) went_back_ = now < first.value_or(now);
-  return Since(first, now);
+uint32_t CIDMXParser::Since(const std::optional<int64_t>& first, int64_t now) {
+  return static_cast<uint32_t>(now - first.value_or(now));
 }
 
 uint32_t CIDMXParser::ReadCodecInfo(uint32_t codec, std::span<const uint8_t> frame, VIDEO_CODEC_INFO* info) {

@@ -33,10 +33,9 @@ class CIDMXParser : public IDMXBaseInterface {
   // Streams that name no rate, or one that none has, play at the usual one.
   static float UsableRate(float rate);
   static uint32_t FrameInterval(float rate);
-  // ms behind the first frame's time; pictures that are shown before it count as the first. The times of
-  // a clock that was set back, or of groups that are pushed last to first, wrap: the frames keep their distances.
-  uint32_t Since(const std::optional<int64_t>& first, int64_t now) const;
-  uint32_t PictureSince(const std::optional<int64_t>& first, int64_t now, uint32_t frame_type);
+  // ms behind the first frame's time; what lies before it wraps, so that the frames keep their order and distances:
+  // in reverse play, and when a clock is set back.
+  static uint32_t Since(const std::optional<int64_t>& first, int64_t now);
   // Reads the frame's headers; a frame type that can't be told is kIdmxUnreadable.
   static uint32_t ReadCodecInfo(uint32_t codec, std::span<const uint8_t> frame, VIDEO_CODEC_INFO* info);
 
@@ -58,7 +57,6 @@ class CIDMXParser : public IDMXBaseInterface {
   _IDMX_SYSTEMTIME device_time_ = {};  // of the last video frame
 
  private:
-  bool went_back_ = false;  // the last key frame lies before the first frame
   std::optional<uint32_t> smart_time_;
   int32_t sound_start_ = 0;
   std::optional<std::array<uint8_t, kKeyBytes>> key_;

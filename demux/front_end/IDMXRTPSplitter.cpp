@@ -318,7 +318,7 @@ void CIDMXRTPSplitter::GetVideoFrameInfo(Track* track, int64_t now, const VIDEO_
   video.frame_type = codec.frame_type;
   video.relative_frame_number = track->frames++;
   video.video_flags = static_cast<uint16_t>(flags);
-  video.relative_time = PictureSince(track->first_time, now, codec.frame_type);
+  video.relative_time = Since(track->first_time, now);
   video.absolute_time = static_cast<uint32_t>(now);
 }
 

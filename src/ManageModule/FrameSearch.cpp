@@ -123,6 +123,8 @@ uint32_t FrameSearch::Split(_MP_DATA_* frame) {
   data_.length -= taken;
   consumed_ += taken;
   splits_ = taken > 0 || frame->data ? 0 : splits_ + 1;
+  // The rest of a frame, or a damaged one: more lie behind it, also when the source has read its last.
+  if (result == MP_E_SPLIT && splits_ <= 1) return MP_OK;
   return splits_ > kFruitlessSplits ? MP_E_SPLIT : result;
 }
 

@@ -214,7 +214,7 @@ class CMPManager {
   void ReadPass(uint64_t seen);
   bool MayPush() const;
   bool IsLastFrameOnScreen();
-  uint32_t ReadAndPush();
+  std::optional<uint32_t> ReadAndPush();
   uint32_t ReadFrame();
   uint32_t PushPictures();
   uint32_t PushSound();

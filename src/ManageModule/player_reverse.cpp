@@ -66,7 +66,7 @@ uint32_t CMPManager::AimBackwards() {
     uint32_t key_time = 0;
     renderer_->GetLastKeyTimeStamp(&key_time, kChannelVideo);
     const bool continues = result == MP_OK && state_.status != MP_STATUS_PLAY && state_.status != MP_STATUS_REVERSE &&
-                           frame.time_stamp > key_time;
+                           IsEarlier(key_time, frame.time_stamp);
     if (!continues) splitter_->ResetBaseTimeNum();
     ClearBuffer();
     SetAimFrameTime(kUpToAim, 0, continues ? frame.time_stamp : INT32_MAX);
@@ -106,7 +106,8 @@ uint32_t CMPManager::BackPlayToPlay() {
     return MP_OK;
   }
   ClearBuffer();
-  const uint32_t span = frame.time_stamp > key_time ? frame.time_stamp - key_time : key_time - frame.time_stamp;
+  const uint32_t span =
+      IsEarlier(key_time, frame.time_stamp) ? frame.time_stamp - key_time : key_time - frame.time_stamp;
   return SetAimFrameTime(kFromAim, key_time, span) == MP_OK ? MP_OK : MP_E_NOT_READY;
 }
 

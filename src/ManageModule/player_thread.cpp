@@ -97,8 +97,10 @@ void CMPManager::ReadPass(uint64_t seen) {
     PushRest();
     JudgePlayEnd(state_.last_result, left);
     return wakeup_.Sleep(nap, seen);
+  } else if (const std::optional<uint32_t> read = ReadAndPush()) {
+    result = *read;
   } else {
-    result = ReadAndPush();
+    return;  // held back: that says nothing about the end
   }
   if (result == MP_OK) ++frames_pushed_;
   // Damaged data is passed over quickly, but data that can never be split doesn't keep a processor busy.
@@ -120,9 +122,9 @@ bool CMPManager::IsLastFrameOnScreen() {
 // holds the locks while it works. Their result is settled under the locks, so that a seek can clear it: what waited
 // before it is of the old place.
 
-uint32_t CMPManager::ReadAndPush() {
+std::optional<uint32_t> CMPManager::ReadAndPush() {
   CMPLock source(source_lock_);
-  if (!MayPush()) return MP_OK;
+  if (!MayPush()) return std::nullopt;
   const WorkMark mark(this, WorkMark::kPushing);
   Interleaver& held = decoder_->GetInterleaver();
   // The pictures of a live stream wait for nothing.

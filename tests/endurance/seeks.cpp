@@ -1,16 +1,22 @@
 // seeks FILE...: seeks, steps and reverse play in recordings of any size, judged by ffmpeg. A raw stream NAME.264 with
 // its list of frames beside it (see seek_clips.sh) is recorded as program stream and in the own format.
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <functional>
+#include <map>
 #include <memory>
 #include <random>
+#include <span>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "tests/player/Player.h"
@@ -339,32 +345,58 @@ class Trial {
   double dearest_ = 0;
 };
 
-bool Passes(const std::string& path) {
+// suffix: the format in which a raw stream is recorded; empty for other files.
+bool Passes(const std::string& path, const std::string& suffix) try {
   const Judged judged = Judge(path);
-  if (!path.ends_with(".264")) return Trial(path, path.c_str(), judged).Passes();
-  const Video video = {writers::ReadElementaryStream(path), judged.width, judged.height};
-  bool passes = true;
-  for (const char* suffix : {".ps", ".own"}) {
-    const writers::TemporaryFile file(Record(suffix, video));
-    passes &= Trial(path + suffix, file.Path(), judged).Passes();
-  }
-  return passes;
+  if (suffix.empty()) return Trial(path, path.c_str(), judged).Passes();
+  const writers::TemporaryFile file(Record(suffix, {writers::ReadElementaryStream(path), judged.width, judged.height}));
+  return Trial(path + suffix, file.Path(), judged).Passes();
+} catch (const std::exception& failure) {
+  std::printf("%s%s: %s\n", path.c_str(), suffix.c_str(), failure.what());
+  return false;
 }
+
+// Trials side by side, each in a process of its own, whose processor time is then its alone.
+class Trials {
+ public:
+  void Start(const std::string& path, const std::string& suffix) {
+    if (running_.size() >= std::max(std::thread::hardware_concurrency(), 1u)) WaitForOne();
+    const pid_t child = fork();
+    if (child < 0) throw std::runtime_error("can't start a trial");
+    if (child == 0) std::exit(Passes(path, suffix) ? 0 : 1);
+    running_[child] = path + suffix;
+  }
+
+  bool AllPass() {
+    while (!running_.empty()) WaitForOne();
+    return all_pass_;
+  }
+
+ private:
+  void WaitForOne() {
+    int status = 0;
+    const pid_t child = wait(&status);
+    if (WIFSIGNALED(status)) std::fprintf(stderr, "%s: signal %d\n", running_[child].c_str(), WTERMSIG(status));
+    all_pass_ &= status == 0;
+    running_.erase(child);
+  }
+
+  std::map<pid_t, std::string> running_;
+  bool all_pass_ = true;
+};
 
 }  // namespace
 
 int main(int count, char** arguments) {
   if (count < 2) return std::fputs("usage: seeks FILE...\n", stderr), 2;
   setenv("ALSOFT_DRIVERS", "null", 0);  // the sound is on, and nobody has to hear it
-  bool passes = true;
-  for (int i = 1; i < count; ++i) {
-    try {
-      passes &= Passes(arguments[i]);
-    } catch (const std::exception& failure) {
-      std::printf("%s: %s\n", arguments[i], failure.what());
-      passes = false;
+  Trials trials;
+  for (const std::string path : std::span(arguments, static_cast<size_t>(count)).subspan(1)) {
+    if (path.ends_with(".264")) {
+      for (const char* suffix : {".ps", ".own"}) trials.Start(path, suffix);
+    } else {
+      trials.Start(path, "");
     }
-    std::fflush(stdout);
   }
-  return passes ? 0 : 1;
+  return trials.AllPass() ? 0 : 1;
 }

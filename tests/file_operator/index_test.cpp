@@ -1,4 +1,7 @@
 // What is said of a file, and where its key frames are.
+#include <algorithm>
+#include <string_view>
+
 #include "tests/file_operator/Analysis.h"
 #include "tests/file_operator/Recordings.h"
 #include "tests/media_inspect/Samples.h"
@@ -110,6 +113,19 @@ TEST(FileIndex, ReadsMp4FilesOfAnySize) {
   ASSERT_EQ(analysis.Result(), 0u);
   EXPECT_EQ(analysis.Info().video[0]->last_frame, 25u);
   EXPECT_EQ(analysis.Index().size(), ReadKeys("start.mp4").size());
+}
+
+TEST(FileIndex, KnowsTheLengthOfAnMp4FileWithoutPictures) {
+  ByteString bytes = writers::ReadFile(kData + "iso/alaw.mov");
+  constexpr std::string_view kVideoHandler = "mhlrvide";
+  const auto handler = std::ranges::search(bytes, kVideoHandler);
+  ASSERT_FALSE(handler.empty());
+  std::ranges::copy(std::string_view("mhlrtmcd"), handler.begin());
+  const TemporaryFile file(bytes);
+  Analysis analysis(file.Path());
+  ASSERT_EQ(analysis.Result(), 0u);
+  EXPECT_EQ(analysis.Info().video[0]->codec, 0u);
+  EXPECT_EQ(analysis.Info().video[0]->end_time, 1000u);
 }
 
 TEST(FileIndex, KnowsTheSoundOfProgramStreams) {

@@ -15,6 +15,12 @@ namespace {
 
 constexpr int kLast = KnownRecording::kLast;
 
+// Its frames from one up to another, in the order of the stream.
+Video Part(const std::string& video, ptrdiff_t from, ptrdiff_t to) {
+  const auto frames = writers::ReadElementaryStream(TEST_DATA_DIR "/player/" + video + ".264");
+  return {{frames.begin() + from, frames.begin() + to}, 352, 288};
+}
+
 TEST(Controls, SeeksShowExactlyThatPicture) {
   for (const std::string& name : kSeekable) {
     SCOPED_TRACE(name);
@@ -58,6 +64,40 @@ TEST(Controls, SeeksFindTheirWayInAFileOfKeyFrames) {
     EXPECT_EQ(Zelvo_GetCurrentFrameNum(intra.Port()), static_cast<int>(picture));
     EXPECT_TRUE(Zelvo_SetPlayedTimeEx(intra.Port(), 40 * (2 - picture)));
     EXPECT_EQ(Zelvo_GetCurrentFrameNum(intra.Port()), static_cast<int>(2 - picture));
+  }
+}
+
+// Without an index they land anywhere, mostly within a frame.
+TEST(Controls, SeeksWithoutAnIndexShowTheNextKeyFrame) {
+  Player player;
+  const int port = player.Port();
+  ASSERT_TRUE(Zelvo_OpenFile(port, TEST_DATA_DIR "/player/open.ts"));
+  player.Watch();
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  ASSERT_TRUE(Zelvo_Pause(port, 1));
+  constexpr uint32_t kGroup = 480;  // ms
+  // The key frames lie at 1, 19, 41, 65 and 87 % of the file.
+  for (const auto& [ratio, group] : {std::pair(0.05f, 1u), {0.5f, 3}, {0.15f, 1}, {0.4f, 2}, {0.65f, 4}, {0.45f, 3}}) {
+    player.TakeShown();
+    EXPECT_TRUE(Zelvo_SetPlayPos(port, ratio));
+    const std::vector<Shown> shown = player.TakeShown();
+    ASSERT_EQ(shown.size(), 1u) << ratio;
+    EXPECT_EQ(shown[0].time, group * kGroup) << ratio;
+  }
+}
+
+// Only the B frames that lead it follow it in the file.
+TEST(Controls, SeeksReachALastPictureThatIsAKeyFrame) {
+  KnownRecording whole("open.ps");
+  const writers::TemporaryFile file(Record(".ps", Part("open", 0, 37)));
+  Player player;
+  ASSERT_TRUE(player.OpenIndexed(file.Path()));
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(Zelvo_Pause(player.Port(), 1));
+  for (const unsigned picture : {36u, 33u, 35u}) {
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(whole.Port(), picture));
+    EXPECT_TRUE(Zelvo_SetCurrentFrameNum(player.Port(), picture));
+    EXPECT_EQ(player.Snapshot(), whole.GetPlayer().Snapshot()) << picture;
   }
 }
 
@@ -202,6 +242,67 @@ TEST(Controls, ReversePlayStepsOnFromAnyPicture) {
       EXPECT_EQ(recording.OnScreen(), shown.back() + 1);
     }
   }
+}
+
+// The application pushes the groups from the last to the first, and then forwards again. The stream's time begins anew
+// with the last one, so that all others lie before it.
+TEST(Controls, AStreamPlaysBackwardsAndTurnsRound) {
+  for (const std::string suffix : {".ps", ".own"}) {
+    SCOPED_TRACE(suffix);
+    Player player;
+    const int port = player.Port();
+    // The groups begin with these frames.
+    const auto play = [&](const std::vector<ptrdiff_t>& groups) {
+      Video video = Part("open", 0, 0);
+      for (const ptrdiff_t first : groups) {
+        const Video group = Part("open", first, first == 0 ? 9 : std::min<ptrdiff_t>(first + 12, kLast + 1));
+        video.frames.insert(video.frames.end(), group.frames.begin(), group.frames.end());
+      }
+      for (int i = 0; i < 2; ++i) EXPECT_TRUE(Zelvo_Fast(port));
+      player.Push(Record(suffix, video), 1);
+      std::vector<size_t> pictures;
+      WaitFor(
+          [&] {
+            for (const Shown& shown : player.TakeShown()) pictures.push_back(shown.planes);
+            return pictures.size() >= video.frames.size();
+          },
+          std::chrono::seconds(20));
+      return pictures;
+    };
+    Zelvo_SetStreamOpenMode(port, 1);
+    ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor(suffix).data(), kMediaHeaderSize, 1 << 20));
+    ASSERT_TRUE(Zelvo_SetDisplayMode(port, static_cast<int>(KnownRecording::Clock::kSteady)));
+    player.Watch();
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
+    const std::vector<size_t> forwards = play({0, 9, 21, 33, 45});
+    ASSERT_EQ(forwards.size(), size_t{KnownRecording::kPictures});
+    ASSERT_TRUE(Zelvo_ReversePlay(port));
+    EXPECT_EQ(play({45, 33, 21, 9, 0}), std::vector(forwards.rbegin(), forwards.rend()));
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
+    EXPECT_EQ(play({0, 9, 21, 33, 45}), forwards);
+  }
+}
+
+// Behind the picture that reverse play starts from, so that later pictures seem earlier.
+TEST(Controls, ReversePlayIsNotMisledByAClockThatWasSetBack) {
+  Video video = Part("plain", 0, 36);
+  for (size_t i = 0; i < 25; ++i) video.frames[i].place += 15;
+  const writers::TemporaryFile file(Record(".ps", video));
+  Player player;
+  const int port = player.Port();
+  ASSERT_TRUE(player.OpenIndexed(file.Path()));
+  ASSERT_TRUE(Zelvo_SetDisplayMode(port, static_cast<int>(KnownRecording::Clock::kSteady)));
+  player.Watch();
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  ASSERT_TRUE(Zelvo_Pause(port, 1));
+  ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port, 22));
+  player.TakeShown();
+  ASSERT_TRUE(Zelvo_ReversePlay(port));
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(Zelvo_Fast(port));
+  ASSERT_TRUE(player.WaitForEnd());
+  std::vector<int> pictures;
+  for (const Shown& shown : player.TakeShown()) pictures.push_back(static_cast<int>(shown.time) / 40);
+  EXPECT_EQ(pictures, Sequence(21, 0));
 }
 
 TEST(Controls, PlaysAgainAfterASeekBack) {

@@ -57,6 +57,18 @@ TEST(Recordings, FilesGiveWhatWentIn) {
   for (const auto& c : cases) EXPECT_EQ(c->player.Ends(), 1) << c->name;
 }
 
+// In open groups they don't make the decoder forget the frames that it never got.
+TEST(Recordings, KeyFramesAloneAreAllDecoded) {
+  const std::vector<uint32_t> all = ExpectedPictures("open");
+  Player player;
+  ASSERT_TRUE(Zelvo_OpenFile(player.Port(), TEST_DATA_DIR "/player/open.ts"));
+  player.Collect(1);
+  ASSERT_TRUE(Zelvo_SetDecodeFrameType(player.Port(), 1));
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Checksums(), (std::vector{all[0], all[12], all[24], all[36], all[48]}));
+}
+
 // A live stream whose pictures nobody looks at has no clock.
 void PlayLive(Player& player, const std::string& name, const writers::ByteString& first) {
   const int port = player.Port();
@@ -162,7 +174,7 @@ TEST(Recordings, RoomOnTheScreenIsFilledAtOnce) {
 }
 
 // Sound follows the last picture of this one, which is on screen before the thread that reads gets on.
-TEST(Recordings, AStreamDoesntEndWithItsLastPicture) {
+TEST(Recordings, SoundBehindTheLastPictureBringsNoSecondEnd) {
   Player player;
   const int port = player.Port();
   ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor("alaw.mov").data(), kMediaHeaderSize, 1 << 20));
@@ -176,6 +188,35 @@ TEST(Recordings, AStreamDoesntEndWithItsLastPicture) {
   player.Push(ReadRecording("alaw.mov"), 1);
   ASSERT_TRUE(player.WaitForEnd());
   EXPECT_FALSE(WaitFor([&] { return player.Ends() > 1; }, std::chrono::milliseconds(300)));
+}
+
+// An MP4 stream ends by itself, with its last picture; the application may take its time over the rest.
+TEST(Recordings, TheEndOfAnMp4StreamIsToldOnce) {
+  Player player;
+  const int port = player.Port();
+  const writers::ByteString stream = ReadRecording("alaw.mov");
+  PlayLive(player, "alaw.mov", HeaderFor(".mov"));
+  // So that nothing is left to play at that moment.
+  ASSERT_TRUE(Zelvo_StopSoundShare(port));
+  ASSERT_TRUE(Zelvo_InputData(port, stream.data(), static_cast<unsigned>(stream.size())));
+  ASSERT_TRUE(player.WaitForEnd());
+  const auto is_told_again = [&] { return WaitFor([&] { return player.Ends() > 1; }, std::chrono::milliseconds(300)); };
+  EXPECT_FALSE(is_told_again());
+  Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
+  EXPECT_FALSE(is_told_again());
+}
+
+// Calls that hold the reading thread back without moving the position.
+TEST(Recordings, TheEndOfAFileOutlastsResets) {
+  constexpr unsigned kPicturesWaiting = 3;
+  Player player;
+  ASSERT_TRUE(Zelvo_OpenFile(player.Port(), TEST_DATA_DIR "/player/plain.ts"));
+  player.Collect(1);
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(player.WaitForEnd());
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
+  while (std::chrono::steady_clock::now() < end) Zelvo_ResetBuffer(player.Port(), kPicturesWaiting);
+  EXPECT_EQ(player.Ends(), 1);
 }
 
 // The player finds out what it is. Only an MP4 stream needs what came before that.

@@ -22,9 +22,9 @@ bool CBFrameList::InputData(DecodedPicture& picture) {
     if (delay > delay_ && delay <= kLongestDelay) delay_ = delay;
   }
   auto place = queued_.begin();
-  if (!queued_.empty() && queued_.front().description.time_stamp <= time) {
+  if (!queued_.empty() && !IsEarlier(time, queued_.front().description.time_stamp)) {
     // Between equal times the later one goes first: it is the B picture that belongs before its anchor.
-    for (++place; place != queued_.end() && place->description.time_stamp < time;) ++place;
+    for (++place; place != queued_.end() && IsEarlier(place->description.time_stamp, time);) ++place;
   }
   std::swap(free_.front(), picture);
   DecodedPicture& taken = free_.front();
@@ -60,7 +60,7 @@ bool CBFrameList::IsEmpty() {
 
 bool CBFrameList::IsBehind(uint32_t time_stamp) {
   CMPLock lock(mutex_);
-  return !queued_.empty() && static_cast<int32_t>(queued_.back().description.time_stamp - time_stamp) > 0;
+  return !queued_.empty() && IsEarlier(time_stamp, queued_.back().description.time_stamp);
 }
 
 void CBFrameList::ClearList() {

@@ -11,8 +11,8 @@ void LeadingFrames::Follow(std::span<const uint8_t> data, const VIDEO_DEC_PARA& 
     gathered_.clear();
     first_time_ = last_time_ = time;
   }
-  last_time_ = std::max(last_time_, time);
-  const bool leads = record.frame.type == kFrameB && time < first_time_ && !gathered_.empty();
+  if (IsEarlier(last_time_, time)) last_time_ = time;
+  const bool leads = record.frame.type == kFrameB && IsEarlier(time, first_time_) && !gathered_.empty();
   if (!starts && (!leads || gathered_.size() > kMostLeading)) return;
   try {
     gathered_.push_back({{data.begin(), data.end()}, record});

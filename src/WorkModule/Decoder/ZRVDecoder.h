@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <vector>
 
 #include "ZR_CrossPlatformLib/Wakeup.h"
@@ -84,7 +85,7 @@ class CZRVDecoder final : public IDecoder {
     bool made_high_bit_depth = false;
     bool capability_pending = true;       // whether the hardware takes this size
     bool starts = false;                  // the current frame is the key frame that decoding begins with
-    uint32_t start_time = 0;              // of that key frame, until the next anchor
+    std::optional<uint32_t> start_time;   // of that key frame, until the next anchor
     bool hidden = false;                  // the current frame's picture isn't for the screen
     uint32_t anchors_behind_aim = 0;      // key and P frames in a row
     std::vector<uint8_t> parameter_sets;  // of the last key frame that had some
@@ -156,7 +157,7 @@ class CZRVDecoder final : public IDecoder {
   bool TryReordered();
   void WaitForReordered();
   void FlushReordered();
-  uint32_t GiveReordered(DecodedPicture* picture, _MP_DATA_* out);
+  uint32_t GiveReordered(bool no_more_frames, _MP_DATA_* out);
 
   // --- Hardware: video_hardware.cpp
   uint32_t SwitchDecodeEngine(uint32_t engine);

@@ -105,7 +105,7 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
     slot->description = description;
     b_frames_.InputData(*slot);
     ring_.Release();
-    return GiveReordered(b_frames_.OutputData(), out);
+    return GiveReordered(false, out);
   }
   *static_cast<RENDER_PARA*>(out->info) = description;
   out->data = slot->surface ? slot->surface : slot->picture.Data();
@@ -211,19 +211,22 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
   return MP_OK;
 }
 
-// Decoding begins after a reset, and in reverse play with every group of pictures.
+// Decoding begins after a reset, behind frames that were left out, and in reverse play with every group of pictures.
 bool CZRVDecoder::Starts(const RENDER_PARA& frame) const {
-  const bool went_back = static_cast<int32_t>(frame.time_stamp - stream_.record.frame.time_stamp) < 0;
-  return frame.type == kFrameI && (frame_type_ == kNoFrame || went_back);
+  const bool went_back = IsEarlier(frame.time_stamp, stream_.record.frame.time_stamp);
+  const bool left_out = need_key_ || mode_ == kDecodeKeyFrames;
+  return frame.type == kFrameI && (frame_type_ == kNoFrame || left_out || went_back);
 }
 
 void CZRVDecoder::FollowStart(const RENDER_PARA& frame) {
   stream_.starts = Starts(frame);
-  if (frame.type != kFrameB) stream_.start_time = stream_.starts ? frame.time_stamp : 0;
+  if (frame.type != kFrameB) stream_.start_time = stream_.starts ? std::optional(frame.time_stamp) : std::nullopt;
   // Pictures that are shown before the first key frame refer to what came before that.
-  stream_.hidden = codec_ == kCodecH264 && frame.time_stamp < stream_.start_time;
-  const bool behind = aim_mode_ == kDropBehind && IsPastAim(frame.time_stamp);
+  stream_.hidden = codec_ == kCodecH264 && stream_.start_time && IsEarlier(frame.time_stamp, *stream_.start_time);
   if (stream_.starts) stream_.anchors_behind_aim = 0;
+  // A P frame is shown after its anchor, also when the clock was set back between them.
+  const bool behind = aim_mode_ == kDropBehind &&
+                      (IsPastAim(frame.time_stamp) || (frame.type != kFrameI && stream_.anchors_behind_aim > 0));
   if (frame.type != kFrameB) stream_.anchors_behind_aim = behind ? stream_.anchors_behind_aim + 1 : 0;
 }
 

@@ -48,11 +48,14 @@ uint32_t CZRVDecoder::DecodeOutputFrame(_MP_DATA_* out) {
   if (!out || !out->info) return MP_E_PARAMETER;
   if (codec_ != kCodecH264 || !reorder_) return MP_E_DECODE;
   CMPLock lock(output_mutex_);
-  return GiveReordered(out->length == kNoMoreFrames ? b_frames_.OutputDataEx() : b_frames_.OutputData(), out);
+  return GiveReordered(out->length == kNoMoreFrames, out);
 }
 
-uint32_t CZRVDecoder::GiveReordered(DecodedPicture* picture, _MP_DATA_* out) {
-  while (picture && picture->hidden) picture = b_frames_.OutputData();
+uint32_t CZRVDecoder::GiveReordered(bool no_more_frames, _MP_DATA_* out) {
+  DecodedPicture* picture;
+  do {
+    picture = no_more_frames ? b_frames_.OutputDataEx() : b_frames_.OutputData();
+  } while (picture && picture->hidden);
   if (!picture) return MP_E_DECODE;
   *static_cast<RENDER_PARA*>(out->info) = picture->description;
   out->data = picture->picture.Data();
