@@ -141,16 +141,20 @@ TEST_P(FileSplitter, AResetWaitsForAKeyFrame) {
 }
 
 // Sound that lies in front of the first key frame is left out.
-class AviSplitter : public FileSplitter {};
+class AviSplitter : public FileSplitter {
+ protected:
+  static writers::ByteString WithoutFirstKeyFrame(writers::ByteString file) {
+    constexpr uint8_t kKeySlice[] = {0, 0, 1, 0x65};
+    constexpr uint8_t kOtherSlice[] = {0, 0, 1, 0x41, 0x9A};
+    std::ranges::copy(kOtherSlice, std::ranges::search(file, kKeySlice).begin());
+    return file;
+  }
+};
 INSTANTIATE_TEST_SUITE_P(Files, AviSplitter, testing::Values(File{"avi/h264.avi", kFormatAvi, kCodecH264, kCodecAac}));
 
 TEST_P(AviSplitter, SoundKeepsItsPlaceBesideThePictures) {
   const writers::ByteString whole = writers::ReadFile(path_);
-  writers::ByteString cut = whole;
-  constexpr uint8_t kKeySlice[] = {0, 0, 1, 0x65};
-  constexpr uint8_t kOtherSlice[] = {0, 0, 1, 0x41, 0x9A};
-  std::ranges::copy(kOtherSlice, std::ranges::search(cut, kKeySlice).begin());
-  const std::pair<writers::ByteString, double> cases[] = {{whole, 0}, {cut, 480}};
+  const std::pair<writers::ByteString, double> cases[] = {{whole, 0}, {WithoutFirstKeyFrame(whole), 480}};
   for (const auto& [bytes, first_key] : cases) {
     const writers::TemporaryFile file(bytes);
     path_ = file.Path();
@@ -165,6 +169,16 @@ TEST_P(AviSplitter, SoundKeepsItsPlaceBesideThePictures) {
     EXPECT_NEAR(static_cast<int32_t>(sound->audio.time_stamp) + stage_.splitter->SoundStart(), packet->time - first_key,
                 1);
   }
+}
+
+TEST_P(AviSplitter, TimeCountsFromTheFirstKeyFrameThoughASearchComesBeforeIt) {
+  const writers::TemporaryFile file(WithoutFirstKeyFrame(writers::ReadFile(path_)));
+  path_ = file.Path();
+  ASSERT_EQ(Ask(), MP_OK);
+  _MP_DATA_ frame;
+  ASSERT_EQ(Pull(22, 1, &frame), MP_OK);
+  ASSERT_TRUE(frame.info);
+  EXPECT_EQ(static_cast<const VIDEO_DEC_PARA*>(frame.info)->frame.time_stamp, (22u - 12) * 40);
 }
 
 TEST(PushedMp4, GivesTheFramesOfTheFile) {

@@ -47,6 +47,11 @@ uint32_t CFileSplitter::SplitData(_MP_DATA_* in, _MP_DATA_* out) {
     return MP_E_END_OF_DATA;
   }
   Payload payload;
+  // Time counts from the first key frame of the file, also when play hasn't come so far yet.
+  while (locate && !base_time_ && !Skips(MP_SKIP_VIDEO) && ReadFrame(std::nullopt, &payload) == MP_OK) {
+    ProcessPayload(payload);
+    ResetSplit();
+  }
   if (ReadFrame(locate ? std::optional(number) : std::nullopt, &payload) != MP_OK) return MP_E_END_OF_DATA;
   ProcessPayload(payload);
   if (ready_.length > 0 && ready_.pin == kChannelVideo) *out = {ready_.data, ready_.length, &video_};
