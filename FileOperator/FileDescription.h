@@ -4,6 +4,7 @@
 #include <span>
 
 #include "ZelvoFile.h"
+#include "common/MediaTypes.h"
 
 // What the functions of this room answer.
 enum FileResult : uint32_t {
@@ -78,9 +79,7 @@ class CKeyFrameList {
   std::deque<Node> nodes_;
 };
 
-// The end of a recording, in ms, after one more frame. B pictures come behind the one that is shown last; a longer way
-// back is a clock that was set.
+// The end of a recording, in ms, after one more frame. B pictures come behind the one that is shown last.
 inline uint64_t EndTime(uint64_t end, uint64_t frame_time) {
-  constexpr uint64_t kReordered = 2000;
-  return frame_time < end && end - frame_time < kReordered ? end : frame_time;
+  return frame_time < end && end - frame_time < kMostReordered ? end : frame_time;
 }

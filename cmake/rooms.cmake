@@ -14,12 +14,15 @@ function(zelvo_room name)
   endif()
 endfunction()
 
-# zelvo_test(NAME [LINK targets...] [PARTS number] [TIMED cases...]): one test program of every source in the calling
-# folder, known to CTest. A slow one may run in several parts at once. Cases that measure time run with nothing beside
-# them.
+# zelvo_test(NAME [LINK targets...] [EXCEPT sources...] [PARTS number] [TIMED cases...]): one test program of the
+# sources in the calling folder, known to CTest. A slow one may run in several parts at once. Cases that measure time
+# run with nothing beside them.
 function(zelvo_test name)
-  cmake_parse_arguments(TEST "" "PARTS" "LINK;TIMED" ${ARGN})
+  cmake_parse_arguments(TEST "" "PARTS" "LINK;TIMED;EXCEPT" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  foreach(file ${TEST_EXCEPT})
+    list(REMOVE_ITEM sources ${CMAKE_CURRENT_SOURCE_DIR}/${file})
+  endforeach()
   add_executable(${name} ${sources})
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
   target_compile_definitions(${name} PRIVATE TEST_DATA_DIR="${CMAKE_SOURCE_DIR}/tests/data")

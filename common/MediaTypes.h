@@ -81,6 +81,9 @@ constexpr bool IsEarlier(uint32_t time_stamp, uint32_t than) {
   return static_cast<int32_t>(time_stamp - than) < 0;
 }
 
+// ms by which a B picture may be shown before a frame that came earlier. A longer way back is a clock that was set.
+constexpr int kMostReordered = 2000;
+
 // What a frame handed to the renderer is.
 enum RenderType : uint32_t { kRenderPrivate = 0, kRenderUyvy = 1, kRenderYv12 = 3, kRenderSurface = 10 };
 

@@ -203,9 +203,7 @@ struct IRenderer {
   virtual uint32_t InputData(uint8_t* data, uint32_t length, void* description) = 0;
   virtual uint32_t InputPrivateData(uint8_t*, uint32_t, PRIVATE_DIS*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t Refresh(int /*region*/) { return MP_E_NOT_SUPPORTED; }
-  virtual uint32_t DirectPlay(uint8_t* /*data*/, uint32_t, uint8_t* /*private_data*/, uint32_t, RENDER_PARA*) {
-    return MP_E_NOT_SUPPORTED;
-  }
+  virtual uint32_t DirectPlay(uint8_t* /*data*/, uint32_t, RENDER_PARA*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t SetVolume(uint16_t) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t AdjustWaveAudio(long) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetVolume(uint16_t*) { return MP_E_NOT_SUPPORTED; }

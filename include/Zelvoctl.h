@@ -270,9 +270,8 @@ ZELVO_API int Zelvo_GetSourceBufferRemain(int port);
 ZELVO_API int Zelvo_ResetSourceBuffer(int port);
 /* Lets the callback of Zelvo_SetSourceBufCallBack come again. */
 ZELVO_API int Zelvo_ResetSourceBufFlag(int port);
-/* Decoded pictures that may wait for the screen, 1 to 50 (others: 6), set between opening and playing. Few for a
- * short delay, 15 for a live stream that arrives unevenly; with 1 a live stream has no clock, and pictures are shown
- * as they come. */
+/* Decoded pictures that may wait for the screen, 1, 6 or 15 (others mean 6), set between opening and playing. 15 is for
+ * a live stream that arrives unevenly; with 1 a live stream has no clock, and pictures are shown as they come. */
 ZELVO_API int Zelvo_SetDisplayBuf(int port, unsigned int count);
 /* 1 or 15 when that was set, else 6. */
 ZELVO_API int Zelvo_GetDisplayBuf(int port);
@@ -311,7 +310,8 @@ ZELVO_API int Zelvo_SpeedNormal(int port);
 ZELVO_API int Zelvo_OneByOne(int port);
 ZELVO_API int Zelvo_OneByOneBack(int port);
 /* Plays a file with an index backwards, without sound; Zelvo_Play turns round again. Of a stream the application then
- * pushes the groups of pictures, from the last to the first. */
+ * pushes the groups of pictures, from the last to the first. A group of more than 400 pictures is thinned out; above
+ * 352 x 288 of more than 100, and from 1280 x 960 on of more than 25. */
 ZELVO_API int Zelvo_ReversePlay(int port);
 /* Draws the picture on screen once more, after its window was covered. */
 ZELVO_API int Zelvo_RefreshPlay(int port);
@@ -355,7 +355,7 @@ ZELVO_API int Zelvo_GetCurrentFrameNum(int port);
 ZELVO_API int Zelvo_GetPlayedFrames(int port);
 enum { ZELVO_BY_FRAME = 1, ZELVO_BY_TIME = 2 };
 /* The key frame at or before a frame number or a time in ms, and the one after it (ZELVO_NO_KEY_FRAME behind the
- * last). The file has an index, and need not play. That of an AVI file knows no times. */
+ * last). The file has an index, and need not play. */
 ZELVO_API int Zelvo_GetKeyFramePos(int port, unsigned int value, unsigned int type, FRAME_POS* position);
 ZELVO_API int Zelvo_GetNextKeyFramePos(int port, unsigned int value, unsigned int type, FRAME_POS* position);
 /* Takes the file's index out, to hand it in right after the file is opened the next time. size: of the buffer, and

@@ -58,8 +58,11 @@ class FrameDoubler::Interpolator {
   void* handle_ = nullptr;
 };
 
-FrameDoubler::FrameDoubler(CRenderer& renderer, std::function<bool()> may_double)
-    : renderer_(renderer), may_double_(std::move(may_double)), interpolator_(std::make_unique<Interpolator>()) {}
+FrameDoubler::FrameDoubler(CRenderer& renderer, std::function<bool()> may_double, std::function<void()> made_room)
+    : renderer_(renderer),
+      may_double_(std::move(may_double)),
+      made_room_(std::move(made_room)),
+      interpolator_(std::make_unique<Interpolator>()) {}
 
 FrameDoubler::~FrameDoubler() {
   if (!thread_) return;
@@ -89,7 +92,11 @@ FrameDoubler::Hold FrameDoubler::Forget() {
 void FrameDoubler::Run() {
   while (run_) {
     const uint64_t seen = wakeup_.Changes();
-    if (!Pass()) wakeup_.Sleep(kNap, seen);
+    if (Pass()) {
+      made_room_();
+    } else {
+      wakeup_.Sleep(kNap, seen);
+    }
   }
 }
 
@@ -107,7 +114,7 @@ bool FrameDoubler::Pass() {
     } catch (const std::bad_alloc&) {
       has_previous_ = false;
       from->CommitRead();
-      return false;
+      return true;
     }
     has_current_ = true;
   }

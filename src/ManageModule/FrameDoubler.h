@@ -19,7 +19,8 @@ class CRenderer;
 class FrameDoubler {
  public:
   // may_double: whether the player plays in such a way at this moment. Else pictures are only passed on.
-  FrameDoubler(CRenderer& renderer, std::function<bool()> may_double);
+  // made_room: tells whoever waits to set a picture aside.
+  FrameDoubler(CRenderer& renderer, std::function<bool()> may_double, std::function<void()> made_room);
   ~FrameDoubler();
   FrameDoubler(const FrameDoubler&) = delete;
   FrameDoubler& operator=(const FrameDoubler&) = delete;
@@ -51,6 +52,7 @@ class FrameDoubler {
 
   CRenderer& renderer_;
   const std::function<bool()> may_double_;
+  const std::function<void()> made_room_;
   const std::unique_ptr<Interpolator> interpolator_;
   ZR_THREAD thread_ = nullptr;
   std::atomic<bool> run_ = true;

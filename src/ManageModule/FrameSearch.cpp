@@ -229,7 +229,7 @@ void FrameSearch::Take(const Picture& picture) {
   if (failure_ != MP_OK) return;
   if (found_) {
     Picture next = picture;
-    renderer_.InputData(next.data, next.size, nullptr, 0, &next.description, kChannelVideo);
+    renderer_.InputData(next.data, next.size, &next.description, kChannelVideo);
     return;
   }
   const int32_t distance = aim_.type == MP_POS_RATIO ? 0 : DistanceTo(picture.description);
@@ -273,7 +273,7 @@ void FrameSearch::Take(const Picture& picture) {
 }
 
 void FrameSearch::Show(Picture picture) {
-  renderer_.DirectPlay(picture.data, picture.size, nullptr, 0, &picture.description, kChannelVideo);
+  renderer_.DirectPlay(picture.data, picture.size, &picture.description, kChannelVideo);
   show_();
   found_ = true;
 }

@@ -346,16 +346,8 @@ uint32_t CRenderer::InputAnalysis(uint8_t* data, uint32_t length, uint32_t time_
   return Forward(channel, MP_E_ORDER, &IRenderer::InputPrivateData, data, length, &record);
 }
 
-uint32_t CRenderer::InputData(uint8_t* data, uint32_t length, uint8_t* private_data, int private_length,
-                              RENDER_PARA* description, uint32_t channel) {
-  if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = ModuleAt(channel);
-  if (!module) return MP_E_ORDER;
-  const uint32_t time_stamp = description ? description->time_stamp : 0;
-  const uint32_t result = private_length > 0
-                              ? InputAnalysis(private_data, static_cast<uint32_t>(private_length), time_stamp, channel)
-                              : uint32_t{MP_OK};
-  return result | module->InputData(data, length, description);
+uint32_t CRenderer::InputData(uint8_t* data, uint32_t length, RENDER_PARA* description, uint32_t channel) {
+  return Forward(channel, MP_E_ORDER, &IRenderer::InputData, data, length, description);
 }
 
 uint32_t CRenderer::SetDisplayMode(int mode, uint32_t channel) {

@@ -116,10 +116,8 @@ class CRenderer final : public CModuleStage<IRenderer, RendererSettings>, public
   uint32_t RenderData(int value, uint32_t channel) override;
   uint32_t Refresh(int region, uint32_t channel);
   uint32_t InputAnalysis(uint8_t* data, uint32_t length, uint32_t time_stamp, uint32_t channel);
-  uint32_t InputData(uint8_t* data, uint32_t length, uint8_t* private_data, int private_length,
-                     RENDER_PARA* description, uint32_t channel);
-  uint32_t DirectPlay(uint8_t* data, uint32_t length, uint8_t* private_data, uint32_t private_length,
-                      RENDER_PARA* description, uint32_t channel);
+  uint32_t InputData(uint8_t* data, uint32_t length, RENDER_PARA* description, uint32_t channel);
+  uint32_t DirectPlay(uint8_t* data, uint32_t length, RENDER_PARA* description, uint32_t channel);
   uint32_t GetOneFrameNeedDisplay(uint32_t channel, long long* clock, uint32_t interval, int speed);
   uint32_t GetOneFrameNeedDisplay();
   uint32_t ClearHandNode(uint32_t channel);

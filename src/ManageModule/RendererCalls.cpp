@@ -60,9 +60,8 @@ uint32_t CRenderer::Refresh(int region, uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &IRenderer::Refresh, region);
 }
 
-uint32_t CRenderer::DirectPlay(uint8_t* data, uint32_t length, uint8_t* private_data, uint32_t private_length,
-                               RENDER_PARA* description, uint32_t channel) {
-  return Forward(channel, MP_E_ORDER, &IRenderer::DirectPlay, data, length, private_data, private_length, description);
+uint32_t CRenderer::DirectPlay(uint8_t* data, uint32_t length, RENDER_PARA* description, uint32_t channel) {
+  return Forward(channel, MP_E_ORDER, &IRenderer::DirectPlay, data, length, description);
 }
 
 uint32_t CRenderer::GetOneFrameNeedDisplay(uint32_t channel, long long* clock, uint32_t interval, int speed) {

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "ZelvoFile.h"
+#include "common/BitReader.h"
 #include "common/ByteReader.h"
 #include "common/StartCode.h"
 #include "common/StreamHeader.h"
@@ -49,9 +50,14 @@ int64_t PtsOfPes(std::span<const uint8_t> pes) {
   if (pes.size() < 14 || (pes[6] & 0xC0) != 0x80 || (pes[9] & 0xE1) != 0x21 || !(pes[11] & 1) || !(pes[13] & 1)) {
     return -1;
   }
-  const int64_t pts = int64_t{pes[9] & 0x0E} << 29 | int64_t{pes[10]} << 22 | int64_t{pes[11] & 0xFE} << 14 |
-                      int64_t{pes[12]} << 7 | pes[13] >> 1;
-  return pts >> 1;
+  zelvo::BitReader bits(pes.subspan(9, 5));
+  bits.Skip(4);
+  int64_t stamp = bits.Read(3);
+  for (const unsigned count : {15u, 14u}) {
+    bits.Skip(1);  // marker
+    stamp = stamp << count | bits.Read(count);
+  }
+  return stamp;
 }
 
 // The time stamp of an RTP packet that ends a picture, -1 for any other.

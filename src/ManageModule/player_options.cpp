@@ -329,7 +329,8 @@ uint32_t CMPManager::AdjustFrameRate(uint32_t mode) {
   if (mode == 0) return DisableDoubleFrame();
   if (doubler_) return MP_OK;
   doubler_ = std::make_unique<FrameDoubler>(
-      *renderer_, [this] { return state_.status == MP_STATUS_PLAY && state_.play_speed == 1.0f; });
+      *renderer_, [this] { return state_.status == MP_STATUS_PLAY && state_.play_speed == 1.0f; },
+      [this] { decoder_->WakeVideo(); });
   uint32_t result = renderer_->SetMotionFlowType(1);
   if (result == MP_OK && !doubler_->Start()) result = MP_E_NO_MEMORY;
   if (result != MP_OK) DisableDoubleFrame();
@@ -340,5 +341,7 @@ uint32_t CMPManager::AdjustFrameRate(uint32_t mode) {
 uint32_t CMPManager::DisableDoubleFrame() {
   if (!doubler_) return MP_OK;
   doubler_.reset();
-  return renderer_->SetMotionFlowType(0);
+  const uint32_t result = renderer_->SetMotionFlowType(0);
+  decoder_->WakeVideo();
+  return result;
 }

@@ -127,9 +127,9 @@ std::optional<uint32_t> CMPManager::ReadAndPush() {
   if (!MayPush()) return std::nullopt;
   const WorkMark mark(this, WorkMark::kPushing);
   Interleaver& held = decoder_->GetInterleaver();
-  // The pictures of a live stream wait for nothing.
   const MP_STATUS status = state_.status;
   const bool steps = status == MP_STATUS_STEP_FORWARD || status == MP_STATUS_STEP_BACK;
+  // The pictures of a live stream wait for nothing.
   held.Switch(state_.sound_on && state_.speed == 1 && !steps && !IsReverse() && !IsLive());
   const bool is_due = held.HasDueFrame();
   uint32_t result = is_due ? uint32_t{MP_OK} : ReadFrame();

@@ -95,17 +95,11 @@ Material Record(const std::string& name, const Recorder& recorder) {
   return {name, out, header, {}, ExpectedPictures("h264")};
 }
 
-std::vector<ByteString> Packets(const ByteString& bytes) {
-  std::vector<ByteString> packets;
-  for (zelvo::ByteReader in(bytes); in.Left() > 0;) packets.emplace_back().Add(in.Take(in.U32Le()));
-  return packets;
-}
-
 // media: the lines of the session text for video and for sound.
 Material Session(const std::string& video, const std::string& sound, uint16_t sound_codec, const std::string& media) {
   const std::string text = "v=0\r\no=- 0 0 IN IP4 127.0.0.1\r\ns=No Name\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n" + media;
   Material material{video + " " + sound, {}, Header(kRtp, sound_codec), {text.begin(), text.end()}};
-  const std::vector<ByteString> tracks[] = {Packets(Read(video)), Packets(Read(sound))};
+  const std::vector<ByteString> tracks[] = {PacketsOf(Read(video)), PacketsOf(Read(sound))};
   for (size_t i = 0; i < std::max(tracks[0].size(), tracks[1].size()); ++i) {
     for (const auto& track : tracks) {
       if (i < track.size()) material.bytes.Little(track[i].size(), 4).Add(track[i]);
@@ -168,7 +162,7 @@ const Material& PickMaterial(Random& random, unsigned large_one_in) {
 }
 
 std::vector<ByteString> Pieces(const Material& material, Random& random) {
-  if (!material.IsFile()) return Packets(material.bytes);
+  if (!material.IsFile()) return PacketsOf(material.bytes);
   constexpr unsigned kMost[] = {50, 700, 20000};
   std::vector<ByteString> pieces;
   for (zelvo::ByteReader in(material.bytes); in.Left() > 0;) {

@@ -333,7 +333,7 @@ class ToyRenderer final : public FakeRenderer {
     if (reverse_->GetSpareNodeCount() == 0) return MP_E_NO_ROOM;
     return reverse_->InputMainData(data, length, nullptr, 0, kDataVideo, description);
   }
-  uint32_t DirectPlay(uint8_t* data, uint32_t length, uint8_t*, uint32_t, RENDER_PARA* description) override {
+  uint32_t DirectPlay(uint8_t* data, uint32_t length, RENDER_PARA* description) override {
     std::lock_guard lock(main_);
     return queue_->InputMainData(data, length, nullptr, 0, kDataVideo, description);
   }

@@ -60,7 +60,8 @@ class Doubler : public ::testing::Test {
   std::shared_ptr<AsideRenderer> module = std::make_shared<AsideRenderer>();
   std::atomic<bool> plays_normally = true;
   float frame_rate = 0;
-  FrameDoubler doubler{stage, [this] { return plays_normally.load(); }};
+  std::atomic<int> rooms_made = 0;
+  FrameDoubler doubler{stage, [this] { return plays_normally.load(); }, [this] { ++rooms_made; }};
 };
 
 TEST_F(Doubler, PutsAPictureBetweenTwoThatFollowEachOther) {
@@ -70,6 +71,7 @@ TEST_F(Doubler, PutsAPictureBetweenTwoThatFollowEachOther) {
   Decode(11, 70);
   EXPECT_EQ(Displayed(6), (Pictures{{280, 100}, {300, 105}, {320, 110}, {400, 50}, {420, 60}, {440, 70}}));
   EXPECT_EQ(frame_rate, 50);
+  EXPECT_TRUE(Toy::Until([&] { return rooms_made == 4; })) << "the decoder sleeps until it is told";
 }
 
 TEST_F(Doubler, GoesByTimeWhenFramesHaveNoNumbers) {

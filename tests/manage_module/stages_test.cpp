@@ -159,8 +159,8 @@ TEST_F(Stages, PicturesNeedAWindowAndReachItFromBothVideoChannels) {
   EXPECT_EQ(Push(decoder, 0, kPinVideo, &picture, 7), MP_OK) << "a picture of no known kind is dropped";
   PRIVATE_DIS analysis = {kRenderPrivate, 20, 40};
   EXPECT_EQ(Push(decoder, 0, kPinVideo, &analysis, 8), MP_OK);
-  picture.time_stamp = 1234;
-  EXPECT_EQ(renderer.InputData(&byte, 9, &byte, 10, &picture, 0), MP_OK);
+  EXPECT_EQ(renderer.InputAnalysis(&byte, 10, 1234, 0), MP_OK);
+  EXPECT_EQ(renderer.InputData(&byte, 9, &picture, 0), MP_OK);
   EXPECT_EQ(renderer_module[0]->Calls(), (Lines{"InputData 5", "InputData 6", "InputPrivateData 8 0 20 40",
                                                 "InputPrivateData 10 0 20 1234", "InputData 9"}));
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "tests/player/Recording.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
 #include "tests/writers/Rtp.h"
@@ -37,17 +38,6 @@ std::vector<ByteString> UnitsOf(const ByteString& frame) {
     units.emplace_back(begin, at != frame.end() && at[-1] == 0 ? at - 1 : at);
   }
   return units;
-}
-
-// The packets of one stream, each behind its length, one by one.
-std::vector<ByteString> PacketsOf(const ByteString& stream) {
-  std::vector<ByteString> packets;
-  for (auto at = stream.begin(); at != stream.end();) {
-    const auto end = at + 4 + (at[0] | at[1] << 8);
-    packets.emplace_back(at + 4, end);
-    at = end;
-  }
-  return packets;
 }
 
 }  // namespace

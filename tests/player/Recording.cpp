@@ -6,6 +6,7 @@
 #include <map>
 #include <stdexcept>
 
+#include "common/ByteReader.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
 
@@ -179,4 +180,10 @@ writers::ByteString HeaderFor(const std::string& name) {
     if (Ends(name, format.text)) return writers::WriteMediaHeader(format.header);
   }
   throw std::runtime_error("no stream has the format of " + name);
+}
+
+std::vector<ByteString> PacketsOf(const ByteString& stream) {
+  std::vector<ByteString> packets;
+  for (zelvo::ByteReader in(stream); in.Left() > 0;) packets.emplace_back().Add(in.Take(in.U32Le()));
+  return packets;
 }

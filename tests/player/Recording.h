@@ -47,6 +47,9 @@ writers::ByteString ReadRecording(const std::string& name);
 // The same of any video.
 writers::ByteString Record(const std::string& name, const Video& video);
 
+// Of an RTP stream that is stored with each packet behind its length.
+std::vector<writers::ByteString> PacketsOf(const writers::ByteString& stream);
+
 constexpr size_t kMediaHeaderSize = 40;
 // The header that tells a stream's format.
 writers::ByteString HeaderFor(const std::string& name);

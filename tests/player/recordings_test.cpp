@@ -236,8 +236,7 @@ TEST(Recordings, StreamsWithoutAHeaderPlayToo) {
 
 // Packets as a camera sends them, behind a header or a session description.
 TEST(Recordings, PacketsGiveWhatWentIn) {
-  // Each behind its length.
-  const writers::ByteString packets = writers::ReadFile(TEST_DATA_DIR "/demux/h264.rtp");
+  const auto packets = PacketsOf(writers::ReadFile(TEST_DATA_DIR "/demux/h264.rtp"));
   const writers::ByteString header = writers::WriteMediaHeader({.system_format = 4, .video_codec = 0x100});
   const std::string text =
       "v=0\r\no=- 0 0 IN IP4 127.0.0.1\r\ns=No Name\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\nm=video 5678 RTP/AVP 96\r\n"
@@ -254,10 +253,8 @@ TEST(Recordings, PacketsGiveWhatWentIn) {
     Zelvo_SetDisplayBuf(port, 1);
     player.Collect(1);
     ASSERT_TRUE(Zelvo_Play(port, nullptr));
-    for (size_t at = 0; at < packets.size();) {
-      const unsigned size = packets[at] | packets[at + 1] << 8;
-      ASSERT_TRUE(Zelvo_InputData(port, &packets[at + 4], size));
-      at += 4 + size;
+    for (const writers::ByteString& packet : packets) {
+      ASSERT_TRUE(Zelvo_InputData(port, packet.data(), static_cast<unsigned>(packet.size())));
     }
     Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
     EXPECT_TRUE(player.WaitForEnd());

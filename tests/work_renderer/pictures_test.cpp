@@ -114,6 +114,20 @@ TEST(Pictures, ComeBackwardsInReversePlay) {
   EXPECT_GT(shown.front(), 1990u);
 }
 
+// The application of a stream may push no further group for a while.
+TEST(Pictures, ThatWereTurnedRoundFollowThoseThatAreDropped) {
+  const auto renderer = VideoRenderer::WithWindow();
+  CVideoDisplay& module = *renderer->module;
+  module.NotifyUseBacSample(1);
+  for (const uint32_t number : {20, 21, 22, 23, 24, 25, 26, 27, 10}) {
+    RENDER_PARA frame = VideoRenderer::Frame(number);
+    frame.key_frame = number % 10 == 0;
+    ASSERT_EQ(renderer->Input(frame), MP_OK);
+  }
+  for (int i = 0; i < 6; ++i) module.ThrowOneFrameData();
+  EXPECT_EQ(DrawAll(*renderer), (std::vector<uint32_t>{21, 20}));
+}
+
 // Transport streams have 0 on every frame.
 TEST(Pictures, AreThinnedOutEvenlyWithoutNumbersAndOnlyInReversePlay) {
   const auto renderer = VideoRenderer::WithWindow();

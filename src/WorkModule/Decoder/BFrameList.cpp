@@ -6,7 +6,6 @@
 
 namespace {
 constexpr size_t kNodes = 9;
-constexpr uint32_t kLongestDelay = 2000;  // ms; more is a damaged time stamp
 }  // namespace
 
 CBFrameList::CBFrameList() : free_(kNodes) {}
@@ -19,7 +18,7 @@ bool CBFrameList::InputData(DecodedPicture& picture) {
   const uint32_t time = picture.description.time_stamp;
   if (b_picture) {
     const uint32_t delay = queued_.back().description.time_stamp - time;
-    if (delay > delay_ && delay <= kLongestDelay) delay_ = delay;
+    if (delay > delay_ && delay <= kMostReordered) delay_ = delay;
   }
   auto place = queued_.begin();
   if (!queued_.empty() && !IsEarlier(time, queued_.front().description.time_stamp)) {

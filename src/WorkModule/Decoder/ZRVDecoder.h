@@ -146,7 +146,6 @@ class CZRVDecoder final : public IDecoder {
   bool IsPastAim(uint32_t time_stamp) const;
   // To the renderer and the application. False: the renderer has no room.
   bool HandOn(DecodedPicture& picture, uint8_t* data, RENDER_PARA description, bool has_own_block);
-  bool HasDecodeCallback();
   uint32_t Render(uint8_t* data, uint32_t length, RENDER_PARA* description);
   void DoDecodeCallback(uint8_t* data, uint32_t length, const RENDER_PARA& description, uint32_t frame_interval);
 

@@ -90,16 +90,11 @@ uint32_t CZRVDecoder::OutputSlot(PictureSlot* slot) {
 
 bool CZRVDecoder::HandOn(DecodedPicture& picture, uint8_t* data, RENDER_PARA description, bool has_own_block) {
   // The application may take its time over a picture, and write to it, while the renderer shows its copy.
-  const bool gives_block = has_own_block && !HasDecodeCallback();
+  const bool gives_block = has_own_block && !decode_callback_;
   description.block = gives_block ? &picture.picture : nullptr;
   if (Render(data, picture.length, &description) == MP_E_NO_ROOM) return false;
   if (!gives_block) DoDecodeCallback(data, picture.length, description, picture.frame_interval);
   return true;
-}
-
-bool CZRVDecoder::HasDecodeCallback() {
-  CMPLock lock(callback_mutex_);
-  return decode_callback_ != nullptr;
 }
 
 // The pictures of a frame with several follow each other by one frame interval.

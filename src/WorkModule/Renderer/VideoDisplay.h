@@ -49,8 +49,7 @@ class CVideoDisplay final : public IRenderer {
 
   // Frames in
   uint32_t InputData(uint8_t* data, uint32_t length, void* description) override;
-  uint32_t DirectPlay(uint8_t* data, uint32_t length, uint8_t* private_data, uint32_t private_length,
-                      RENDER_PARA* description) override;
+  uint32_t DirectPlay(uint8_t* data, uint32_t length, RENDER_PARA* description) override;
   uint32_t ClearHandNode() override;
   uint32_t ResetFirstFrameFlag(int flag) override;
   uint32_t NotifyUseBacSample(int on) override;
@@ -197,6 +196,7 @@ class CVideoDisplay final : public IRenderer {
   uint32_t GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue, DATA_NODE** node);
   void MoveReversed();
   uint32_t DrainBackUp();
+  void RefillMain();
   uint32_t FillupDataNode(DATA_NODE& node, uint8_t* data, uint32_t length, const RENDER_PARA& frame);
   void AttachSubStream(DATA_NODE& node);
 

@@ -7,8 +7,7 @@
 
 namespace {
 
-constexpr uint32_t kReverseDelivery = 4;  // in the video flags: a picture of reverse play
-constexpr uint32_t kNoData = 0xFFFFFFFF;
+constexpr uint32_t kReverseDelivery = 4;    // in the video flags: a picture of reverse play
 constexpr uint32_t kLatestAnalysis = 1000;  // ms that analysis data may lag behind the pictures and still be shown
 
 // In the smart frame type of pictures that come in reverse play: where their group begins.
@@ -150,6 +149,12 @@ void CVideoDisplay::MoveReversed() {
   }
 }
 
+// A picture has left the main queue. What waits for its place can't count on a further one to push it there.
+void CVideoDisplay::RefillMain() {
+  DrainBackUp();
+  MoveReversed();
+}
+
 uint32_t CVideoDisplay::FillupDataNode(DATA_NODE& node, uint8_t* data, uint32_t length, const RENDER_PARA& frame) {
   const bool is_surface = decode_engine_ == kHardware;
   if (is_surface) {
@@ -197,17 +202,14 @@ uint32_t CVideoDisplay::QueueSubStream(uint8_t* data, uint32_t length, const REN
   return MP_OK;
 }
 
-uint32_t CVideoDisplay::DirectPlay(uint8_t* data, uint32_t length, uint8_t* private_data, uint32_t private_length,
-                                   RENDER_PARA* description) {
+uint32_t CVideoDisplay::DirectPlay(uint8_t* data, uint32_t length, RENDER_PARA* description) {
   if (!data || length == 0 || !description) return MP_E_PARAMETER;
   if (description->type == kRenderYv12 && !IsWhole(*description, length)) return MP_E_PARAMETER;
-  const bool has_private = private_data && private_length != kNoData && private_length >= kIntelInfoSize;
   CMPLock lock(main_mutex_);
   // A seek may come before the first picture.
   if (const uint32_t result = CreateQueue(kMain, length); result != MP_OK) return result;
   DATA_NODE* const node = queues_[kMain]->GetSpareNode();
-  const uint32_t result = queues_[kMain]->InputMainData(data, length, has_private ? private_data : nullptr,
-                                                        private_length, kDataVideo, description);
+  const uint32_t result = queues_[kMain]->InputMainData(data, length, nullptr, 0, kDataVideo, description);
   // The records of the pictures that a seek passed over wait too. That of the last one is near enough.
   return result == MP_OK && node ? AttachPrivateData(*node, MsPerFrame(description->frame_rate)) : result;
 }

@@ -95,7 +95,7 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
     if (next->kind == kDataNoPicture) {
       DATA_NODE* const shown = queues_[kMain]->GetHangDataNode();
       queues_[kMain]->CommitRead();
-      DrainBackUp();
+      RefillMain();
       lock.Leave();
       if (shown) DrawInWindows(*shown, region, region, true);
       return MP_OK;
@@ -113,9 +113,7 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
     queues_[kMain]->CommitRead();
     // From here on it is the picture on screen, which only this thread replaces.
     picture = queues_[kMain]->GetHangDataNode();
-    DrainBackUp();
-    // A stream may bring no further picture for a while.
-    MoveReversed();
+    RefillMain();
   }
   if (!picture) return MP_E_NO_PICTURE;
   if (!is_wanted) return MP_OK;
@@ -256,7 +254,7 @@ uint32_t CVideoDisplay::ThrowOneFrameData() {
   if (next->extra_length) TellDisplays(next->extra, next->extra_length, next->frame.time_stamp);
   queues_[kMain]->CommitRead();
   queues_[kMain]->GetHangDataNode();
-  DrainBackUp();
+  RefillMain();
   return MP_OK;
 }
 
