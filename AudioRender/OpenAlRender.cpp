@@ -51,37 +51,29 @@ uint32_t COpenAlRender::Initialize(const WAVEFORMATEX_PCM* format, uint32_t devi
   return SetVolume(volume_);
 }
 
-// One that was played, or was never used.
-bool COpenAlRender::TakeBuffer(ALuint& buffer) {
-  // All that were played at once: what stays queued would be heard again after the source had to wait for data.
+// All at once: what stays queued would be heard again after the source had to wait for data. A source that has stopped
+// counts every buffer as played, also those that came too late: the last of them may be spared.
+void COpenAlRender::FreePlayed(int spared) {
   ALint played = 0;
   alGetSourcei(source_, AL_BUFFERS_PROCESSED, &played);
-  played = std::clamp(played, 0, kBuffers - free_count_);
+  played = std::clamp(played, 0, kBuffers - free_count_ - spared);
   alSourceUnqueueBuffers(source_, played, free_ + free_count_);
   for (; played > 0; --played) queued_samples_ -= SamplesOf(free_[free_count_++]);
-  if (free_count_ == 0) return false;
-  buffer = free_[--free_count_];
-  return true;
-}
-
-void COpenAlRender::StartIfStopped() {
-  ALint state = 0;
-  alGetSourcei(source_, AL_SOURCE_STATE, &state);
-  if (state != AL_PLAYING) alSourcePlay(source_);
 }
 
 uint32_t COpenAlRender::InputData(const void* data, uint32_t length) {
   if (!data || length == 0) return kSoundParameter;
   if (!playing_) return kSoundOk;
-  ALuint buffer = 0;
-  if (!TakeBuffer(buffer)) {
-    StartIfStopped();
-    return kSoundNotTaken;
-  }
+  FreePlayed(0);
+  if (free_count_ == 0) return kSoundNotTaken;
+  const ALuint buffer = free_[--free_count_];
   alBufferData(buffer, format_, data, static_cast<ALsizei>(length), sample_rate_);
-  alSourceQueueBuffers(source_, 1, &buffer);
   queued_samples_ += SamplesOf(buffer);
-  StartIfStopped();
+  alSourceQueueBuffers(source_, 1, &buffer);
+  if (!IsHeard()) {
+    FreePlayed(1);  // it may have run dry only just now
+    alSourcePlay(source_);
+  }
   return kSoundOk;
 }
 
@@ -103,8 +95,7 @@ uint32_t COpenAlRender::GetStock() const {
 uint32_t COpenAlRender::EmptyBuffer() {
   if (!initialised_) return kSoundNotOpen;
   alSourceStop(source_);
-  ALuint buffer;
-  if (TakeBuffer(buffer)) ++free_count_;
+  FreePlayed(0);
   return kSoundOk;
 }
 

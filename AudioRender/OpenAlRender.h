@@ -23,8 +23,7 @@ class COpenAlRender {
  private:
   static constexpr int kBuffers = 16;
 
-  bool TakeBuffer(ALuint& buffer);
-  void StartIfStopped();
+  void FreePlayed(int spared);
 
   bool initialised_ = false;
   bool playing_ = false;

@@ -1,10 +1,13 @@
 #include "src/WorkModule/Renderer/AudioPlay.h"
 
+#include <AL/al.h>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
 #include <cmath>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "tests/support/SoundFile.h"
@@ -12,6 +15,19 @@
 namespace {
 
 using std::chrono::milliseconds;
+
+milliseconds g_stall;
+
+}  // namespace
+
+// Lets the thread lose its processor in the midst of handing a frame over.
+void alBufferData(ALuint buffer, ALenum format, const ALvoid* data, ALsizei size,
+                  ALsizei rate) noexcept(noexcept(alGetError())) {
+  std::this_thread::sleep_for(std::exchange(g_stall, {}));
+  reinterpret_cast<decltype(&alBufferData)>(dlsym(RTLD_NEXT, "alBufferData"))(buffer, format, data, size, rate);
+}
+
+namespace {
 
 constexpr uint32_t kFrameSamples = 160;
 constexpr int kLevelStep = 400;
@@ -58,6 +74,7 @@ TEST_F(AudioPlay, PlaysEveryFrameOnceAlsoWhenFeedingStopsForAWhile) {
     const uint32_t result = Input(level);
     if (result == MP_OK) ++level;
     ASSERT_TRUE(result == MP_OK || result == MP_E_NO_ROOM);
+    if (result == MP_OK && level == 10) g_stall = milliseconds(500);
     play_.RenderData(0);
     std::this_thread::sleep_for(milliseconds(level == 25 ? 700 : 5));
   }

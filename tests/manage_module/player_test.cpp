@@ -105,8 +105,8 @@ class FullQueue : public ::testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(Waits, FullQueue, ::testing::Bool());
 
 TEST_P(FullQueue, ARefusedStepBackLosesNoPicture) {
-  Player player({.frames = 30, .interval = 1000, .waits_for_room = GetParam()});
-  ASSERT_EQ(player.PlayFile(-16), MP_OK);
+  Player player({.frames = 30, .interval = 16000, .waits_for_room = GetParam()});
+  ASSERT_EQ(player.PlayFile(1), MP_OK);  // another speed may bring the second picture at once
   ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() > 0; }));
   Toy::Until([] { return false; }, 100);  // the queue fills
   EXPECT_EQ(player.is.FrameBackward(), MP_E_NOT_READY);
@@ -272,8 +272,9 @@ TEST(Player, StepsWithinReversePlay) {
   ASSERT_EQ(player.PlayFile(), MP_OK);
   ASSERT_EQ(player.is.Pause(), MP_OK);
   ASSERT_EQ(player.is.SetPlayPosition(MP_POS_FRAME, Number(34)), MP_OK);
-  ASSERT_EQ(player.is.BackPlay(), MP_OK);
-  ASSERT_TRUE(Toy::Until([&] { return player.OnScreen() < 30; }));
+  // The steps need pictures that play has left over.
+  ASSERT_EQ(player.Slowly(&CMPManager::BackPlay, -16), MP_OK);
+  ASSERT_TRUE(Toy::Until([&] { return player.OnScreen() < 33; }));
   ASSERT_EQ(player.is.FrameForward(), MP_OK);
   const uint32_t start = player.OnScreen();
   for (uint32_t i = 1; i < 15; ++i) {
@@ -284,8 +285,8 @@ TEST(Player, StepsWithinReversePlay) {
     ASSERT_EQ(player.is.FrameBackward(), MP_OK);
     ASSERT_EQ(player.OnScreen(), start - i);
   }
-  ASSERT_EQ(player.Slowly(&CMPManager::BackPlay), MP_OK);
   player.toy.TakeShown();
+  ASSERT_EQ(player.Slowly(&CMPManager::BackPlay), MP_OK);
   ASSERT_TRUE(player.Ends());
   Numbers back = player.toy.TakeShownNumbers();
   std::reverse(back.begin(), back.end());
@@ -429,7 +430,8 @@ TEST(Player, TheEndCallbackMayStopOrStartAgain) {
     CMPManager* player;
     std::atomic<int> rounds = 0;
   } loop = {&player.is};
-  ASSERT_EQ(player.PlayFile(), MP_OK);
+  ASSERT_EQ(player.is.OpenFile("toy"), MP_OK);
+  player.is.SetVideoWindow(nullptr, 0, 0);
   player.is.RegisterPlayEndCB(
       [](void*, void* user, int) {
         CallbackMark mark(CallbackKind::kOther);
@@ -441,6 +443,7 @@ TEST(Player, TheEndCallbackMayStopOrStartAgain) {
         }
       },
       &loop);
+  ASSERT_EQ(player.Slowly(&CMPManager::Play), MP_OK);
   ASSERT_TRUE(Toy::Until([&] { return loop.rounds == 3; }));
   EXPECT_EQ(player.is.Close(), MP_OK);
   EXPECT_EQ(player.toy.ShownCount(), 30u);

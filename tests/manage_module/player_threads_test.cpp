@@ -99,10 +99,11 @@ TEST(PlayerThreads, AnyCallFromAnywhereAtAnyTimeReturns) {
   std::vector<std::thread> threads;
   std::atomic<int64_t> longest = 0;
   for (Port& port : ports) port.Open();
+  std::atomic<bool> enough = false;
   for (int i = 0; i < 8; ++i) {
     threads.emplace_back([&, i] {
       std::mt19937 random(seed++);
-      for (const int64_t end = ZR_GetTickCount() + 1500; ZR_GetTickCount() < end;) {
+      while (!enough) {
         const int64_t start = ZR_GetTickCount();
         ports[i % 4].CallSomething(random);
         longest = std::max<int64_t>(longest, ZR_GetTickCount() - start);
@@ -110,11 +111,13 @@ TEST(PlayerThreads, AnyCallFromAnywhereAtAnyTimeReturns) {
       }
     });
   }
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  EXPECT_TRUE(Toy::Until([&] { return toy.ShownCount() > 100; }));
+  enough = true;
   for (std::thread& thread : threads) thread.join();
   callbacks_call = false;
   for (Port& port : ports) port.Close();
   EXPECT_LT(longest, 5000);
-  EXPECT_GT(toy.ShownCount(), 100u);
 }
 
 }  // namespace

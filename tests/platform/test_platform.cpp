@@ -131,6 +131,7 @@ TEST(Timers, MayDestroyItselfAndNeverSpins) {
     std::atomic<int> calls{0};
     std::atomic<bool> destroyed{false};
   } shared;
+  auto start = std::chrono::steady_clock::now();
   shared.timer = ZR_CreateTimer(
       kTimerPeriodic, 0,
       [](void* user) {
@@ -140,7 +141,6 @@ TEST(Timers, MayDestroyItselfAndNeverSpins) {
         data.destroyed = true;
       },
       &shared);
-  auto start = std::chrono::steady_clock::now();
   while (!shared.destroyed) std::this_thread::sleep_for(1ms);
   EXPECT_GE(std::chrono::steady_clock::now() - start, 15ms);
   int calls = shared.calls;

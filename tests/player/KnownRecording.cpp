@@ -11,6 +11,7 @@ KnownRecording::KnownRecording(const std::string& name, Clock clock) : name_(nam
     Player first;
     check(Zelvo_OpenFile(first.Port(), file_.Path()));
     first.Collect(1);
+    check(Zelvo_SetDecodeFrameType(first.Port(), ZELVO_DECODE_ALL_AT_ANY_SPEED));
     check(Zelvo_Play(first.Port(), nullptr));
     while (Zelvo_Fast(first.Port())) continue;
     check(first.WaitForEnd());

@@ -114,6 +114,21 @@ class Viewer {
   Seen PlayAll() {
     return UntilEnd([this] { return Zelvo_Play(Port(), nullptr) && (file_ || camera_.Push(player_)); });
   }
+  // Of a file: steps that keep behind the thread that reads, however slow it is, and play once all is decoded.
+  Seen PlayBehindTheReader() {
+    constexpr size_t kLead = 12;
+    const auto count = [](int, char*, int, FRAME_INFO*, void* user, int) { ++static_cast<Viewer*>(user)->decoded_; };
+    EXPECT_TRUE(Zelvo_SetDecCallBackExMend(Port(), count, nullptr, 0, this) && Zelvo_SetDisplayBuf(Port(), 15));
+    EXPECT_TRUE(Zelvo_Play(Port(), nullptr) && WaitFor([this] { return Zelvo_OneByOne(Port()); }));
+    const auto step = [this] {
+      std::unique_lock lock(mutex_);
+      const size_t shown = seen_.pictures.size();
+      lock.unlock();
+      if (decoded_ >= shown + kLead) Zelvo_OneByOne(Port());
+      return decoded_ == expected_.size();
+    };
+    return UntilEnd([&] { return WaitFor(step) && Zelvo_Play(Port(), nullptr); });
+  }
   // Leaves the player paused.
   Seen Seek(unsigned picture) {
     Zelvo_Pause(Port(), 1);
@@ -150,6 +165,7 @@ class Viewer {
   std::mutex mutex_;
   Seen seen_;
   std::atomic<int> ends_ = 0;
+  std::atomic<size_t> decoded_ = 0;
   Player player_;  // ends first, and its callbacks with it
 };
 
@@ -220,8 +236,7 @@ TEST(Cameras, EachPictureComesWithItsOwnAnalysisRecord) {
     camera.private_frames_first = c.records_first;
     Viewer viewer(c.video, camera, c.way);
     // On a busy machine a picture could be shown before the record behind it is read.
-    if (!c.records_first) Zelvo_SetDisplayBuf(viewer.Port(), 50);
-    const auto seen = viewer.PlayAll();
+    const auto seen = c.records_first ? viewer.PlayAll() : viewer.PlayBehindTheReader();
     ASSERT_EQ(seen.pictures, Range(0, 49));
     // The first pictures don't wait for records that follow them.
     for (uint32_t picture = c.records_first ? 1 : 12; picture < 50; ++picture) {

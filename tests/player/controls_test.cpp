@@ -307,6 +307,8 @@ TEST(Controls, ReversePlayIsNotMisledByAClockThatWasSetBack) {
 
 TEST(Controls, PlaysAgainAfterASeekBack) {
   const auto recordings = OpenAll(KnownRecording::Clock::kSteady);
+  // Unlike a pause, a seek waits for the picture that is on its way to the screen.
+  for (const auto& recording : recordings) ASSERT_TRUE(Zelvo_SetPlayPos(recording->Port(), 0.5f));
   for (int ends = 1; ends <= 2; ++ends) {
     for (const auto& recording : recordings) {
       const int port = recording->Port();

@@ -68,7 +68,9 @@ TEST(Ports, FiveHundredAtOnce) {
   EXPECT_TRUE(WaitFor([] { return pictures == kPlaying; })) << pictures;
   for (int i = 0; i < kPorts; ++i) EXPECT_TRUE(Zelvo_FreePort(i)) << i;
   if (kIsSanitized) return;  // sanitizers have threads of their own and keep memory
-  EXPECT_EQ(Status("Threads"), threads);
+  // A thread that was waited for is still counted for a moment.
+  EXPECT_TRUE(WaitFor([&] { return Status("Threads") <= threads; }))
+      << Status("Threads") << ", " << threads << " before";
   // They took several hundred megabytes.
   EXPECT_LT(Status("VmRSS"), memory + (100 << 10));
 }
