@@ -1,6 +1,7 @@
 #include "zelvoctl/PortCall.h"
 
-#include <algorithm>
+#include <array>
+#include <mutex>
 
 #include "ZelvoPlayer.h"
 #include "common/PatientLock.h"
@@ -9,8 +10,6 @@
 namespace {
 
 constinit std::array<std::recursive_mutex, kPortCount> g_csPort;
-// Held for both ports while the callback of one calls the other.
-constinit std::array<std::recursive_mutex, kPortCount> g_visit;
 // Calls that are ending the port's player.
 constinit std::array<std::atomic<int>, kPortCount> g_ending;
 
@@ -19,23 +18,17 @@ constinit std::array<std::atomic<int>, kPortCount> g_ending;
 PortCall::PortCall(int port, Reach reach) : port_(port) {
   if (static_cast<unsigned>(port) >= kPortCount) return;
   const auto index = static_cast<size_t>(port);
-  entered_ = EnterFromAnotherPort() && EnterPatiently(g_csPort[index], g_ending[index]);
+  entered_ = EnterPatiently(g_csPort[index], g_ending[index]);
   if (!entered_) {
     Record().SetErrorCode(MP_E_ORDER);
   } else if (Extend(reach)) {
-    player_ = g_cPortToHandle.PortToHandle(port);
+    void* const player = g_cPortToHandle.PortToHandle(port);
+    if (!player || visit_.Begin(player)) {
+      player_ = player;
+    } else {
+      Record().SetErrorCode(MP_E_ORDER);
+    }
   }
-}
-
-// This call may wait for a callback of its port, and that one must not be waiting in a call for the port whose callback
-// this is.
-bool PortCall::EnterFromAnotherPort() {
-  const int from = PortCallbackMark::Port();
-  if (from < 0 || from == port_) return true;
-  visit_[0] = {g_visit[static_cast<size_t>(std::min(from, port_))], std::defer_lock};
-  visit_[1] = {g_visit[static_cast<size_t>(std::max(from, port_))], std::defer_lock};
-  const std::atomic<int>& ending = g_ending[static_cast<size_t>(port_)];
-  return EnterPatiently(visit_[0], ending) && EnterPatiently(visit_[1], ending);
 }
 
 PortCall::~PortCall() {

@@ -1,10 +1,8 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
-#include <mutex>
-#include <utility>
 
+#include "common/Visit.h"
 #include "zelvoctl/PortPara.h"
 
 // What a call does to the player decides from where it may come.
@@ -12,22 +10,6 @@ enum class Reach {
   kPlayer,   // asks or sets something
   kDecoder,  // resets the decoder, so it waits for a decode callback to return
   kThreads,  // ends the player's threads, so it waits for every callback
-};
-
-// Says whose callback this thread is in, while the object lives.
-class PortCallbackMark {
- public:
-  explicit PortCallbackMark(int port) : before_(std::exchange(port_, port)) {}
-  ~PortCallbackMark() { port_ = before_; }
-  PortCallbackMark(const PortCallbackMark&) = delete;
-  PortCallbackMark& operator=(const PortCallbackMark&) = delete;
-
-  // -1 outside callbacks.
-  static int Port() { return port_; }
-
- private:
-  static inline thread_local int port_ = -1;
-  const int before_;
 };
 
 // One call of an exported function for a port: every one of them begins with it. It holds the port's mutex and
@@ -61,10 +43,8 @@ class PortCall {
   }
 
  private:
-  bool EnterFromAnotherPort();
-
   const int port_;
-  std::array<std::unique_lock<std::recursive_mutex>, 2> visit_;
+  Visit visit_;  // for the whole call: none of its steps is refused alone
   bool entered_ = false;
   bool ending_ = false;
   void* player_ = nullptr;

@@ -17,10 +17,9 @@ CPortPara& RecordOf(void* user) {
 
 // Calls the application, if it has registered a function.
 template <typename Function, typename... Arguments>
-void CallApplication(const CPortPara& record, const Callback<Function>& callback, Arguments... arguments) {
+void CallApplication(const Callback<Function>& callback, Arguments... arguments) {
   if (!callback.function) return;
   CallbackMark mark(CallbackKind::kOther);
-  PortCallbackMark port(record.Port());
   callback.function(arguments...);
 }
 
@@ -39,7 +38,7 @@ void DrawBridge(void*, void* context, void* user, int region, int) {
   CPortPara& record = RecordOf(user);
   if (region < 0 || region > 3) return;
   auto draw = record.GetDraw(static_cast<uint32_t>(region));
-  CallApplication(record, draw, record.Port(), context, draw.user);
+  CallApplication(draw, record.Port(), context, draw.user);
 }
 
 void IVSDrawBridge(void*, void* context, const _MP_FRAME_INFO_* frame, void* user, int, int) {
@@ -47,30 +46,30 @@ void IVSDrawBridge(void*, void* context, const _MP_FRAME_INFO_* frame, void* use
   auto draw = record.Get(&PortCallbacks::ivs_draw);
   FRAME_INFO info = FrameInfo(*frame);
   SYNCDATA_INFO data{frame->sync_kind, frame->sync_length, frame->sync_data};
-  CallApplication(record, draw, record.Port(), context, &info, &data, draw.user);
+  CallApplication(draw, record.Port(), context, &info, &data, draw.user);
 }
 
 void FileIndexBridge(void*, int result, void* user) {
   CPortPara& record = RecordOf(user);
   auto index = record.Get(&PortCallbacks::file_index);
-  if (result == 0) CallApplication(record, index, record.Port(), index.user);
+  if (result == 0) CallApplication(index, record.Port(), index.user);
 }
 
 void FileEndBridge(void*, void* user, int) {
   CPortPara& record = RecordOf(user);
   auto end = record.Get(&PortCallbacks::file_end);
-  CallApplication(record, end, record.Port(), end.user);
+  CallApplication(end, record.Port(), end.user);
 }
 
 void SourceBufferBridge(void*, unsigned long waiting, void* user) {
   CPortPara& record = RecordOf(user);
   auto buffer = record.Get(&PortCallbacks::source_buffer);
-  CallApplication(record, buffer, record.Port(), static_cast<unsigned int>(waiting), buffer.user, nullptr);
+  CallApplication(buffer, record.Port(), static_cast<unsigned int>(waiting), buffer.user, nullptr);
 }
 
 void DisplayBridge(void*, const _MP_FRAME_INFO_* frame, void* user, int, int) {
   CPortPara& record = RecordOf(user);
-  CallApplication(record, record.Get(&PortCallbacks::display), record.Port(), reinterpret_cast<char*>(frame->data),
+  CallApplication(record.Get(&PortCallbacks::display), record.Port(), reinterpret_cast<char*>(frame->data),
                   static_cast<int>(frame->data_length), static_cast<int>(frame->width), static_cast<int>(frame->height),
                   static_cast<int>(frame->time_stamp), static_cast<int>(frame->type), 0);
 }
@@ -80,7 +79,7 @@ void DisplayExBridge(void*, const _MP_FRAME_INFO_* frame, void* user, int, int) 
   auto display = record.Get(&PortCallbacks::display_ex);
   DISPLAY_INFO info{record.Port(), frame->data,       frame->data_length, frame->width,
                     frame->height, frame->time_stamp, frame->type,        display.user};
-  CallApplication(record, display, &info);
+  CallApplication(display, &info);
 }
 
 void DisplayInnerBridge(void*, const _MP_FRAME_INFO_* frame, const uint8_t* extra, uint32_t extra_length, void* user,
@@ -89,7 +88,7 @@ void DisplayInnerBridge(void*, const _MP_FRAME_INFO_* frame, const uint8_t* extr
   auto display = record.Get(&PortCallbacks::display_inner);
   DISPLAY_INFOEX info{record.Port(), frame->data,   frame->data_length, extra,       extra_length,
                       frame->width,  frame->height, frame->time_stamp,  frame->type, display.user};
-  CallApplication(record, display, &info);
+  CallApplication(display, &info);
 }
 
 void DecodeBridge(void*, const _MP_FRAME_INFO_* frame, void* user, int) {
@@ -99,7 +98,6 @@ void DecodeBridge(void*, const _MP_FRAME_INFO_* frame, void* user, int) {
   FRAME_INFO info = FrameInfo(*frame);
   char* data = decode.buffer ? decode.buffer : reinterpret_cast<char*>(frame->data);
   CallbackMark mark(CallbackKind::kDecode);
-  PortCallbackMark port(record.Port());
   decode.function(record.Port(), data, static_cast<int>(frame->data_length), &info, decode.user, 0);
 }
 
@@ -108,14 +106,14 @@ void WatermarkBridge(void*, const _MP_FRAME_INFO_* frame, void* user, int) {
   if (!frame->watermark || frame->watermark_length == 0) return;
   auto watermark = record.Get(&PortCallbacks::watermark);
   WATERMARK_INFO info{frame->watermark, frame->watermark_length, frame->frame_number, frame->watermark_present, 0};
-  CallApplication(record, watermark, record.Port(), &info, watermark.user);
+  CallApplication(watermark, record.Port(), &info, watermark.user);
 }
 
 void EncryptTypeBridge(void*, const _MP_ENCRYPT_INFO_* encrypted, void* user, int) {
   CPortPara& record = RecordOf(user);
   auto type = record.Get(&PortCallbacks::encrypt_type);
   ENCRYPT_INFO info{encrypted->video, encrypted->audio, encrypted->has_key};
-  CallApplication(record, type, record.Port(), &info, type.user, 0);
+  CallApplication(type, record.Port(), &info, type.user, 0);
 }
 
 void EncoderChangeBridge(void*, void* user, uint32_t width, uint32_t height, int) {
@@ -123,7 +121,7 @@ void EncoderChangeBridge(void*, void* user, uint32_t width, uint32_t height, int
   record.last_width = width;
   record.last_height = height;
   auto change = record.Get(&PortCallbacks::encoder_change);
-  CallApplication(record, change, record.Port(), change.user);
+  CallApplication(change, record.Port(), change.user);
 }
 
 template <Callback<ZelvoAdditionDataCB> PortCallbacks::*kMember>
@@ -131,14 +129,14 @@ void AdditionDataBridge(void*, const MP_ADDITION_DATA* data, void* user, int) {
   CPortPara& record = RecordOf(user);
   auto addition = record.Get(kMember);
   AdditionDataInfo info{data->type, data->sub_type, data->time_stamp, data->length, data->data};
-  CallApplication(record, addition, record.Port(), &info, addition.user);
+  CallApplication(addition, record.Port(), &info, addition.user);
 }
 
 void RunTimeInfoBridge(void*, const MP_RUNTIME_INFO* what, void* user, int) {
   CPortPara& record = RecordOf(user);
   auto run_time = record.Get(&PortCallbacks::run_time_info);
   RunTimeInfo info{what->stage, what->flag, what->time_stamp, what->frame_number, what->reason, {}};
-  CallApplication(record, run_time, record.Port(), &info, run_time.user);
+  CallApplication(run_time, record.Port(), &info, run_time.user);
 }
 
 // What the player is given: the bridge, or null when the application takes its function back.

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common/PatientLock.h"
+#include "common/Visit.h"
 #include "src/InterfaceModule/SafeHandleManager.h"
 
 // One call of a player's function: finds the player behind the handle and holds its lock, when it has one.
@@ -17,13 +18,9 @@ class CLockHandle {
       return;
     }
     CHandleMutex* const mutex = node_->mutex.get();
-    if (!mutex) return;
-    if (ends_) ++mutex->ending;
-    if (EnterPatiently(mutex->mutex, mutex->ending)) {
-      entered_ = true;
-    } else {
-      refusal_ = MP_E_ORDER;
-    }
+    if (mutex && ends_) ++mutex->ending;
+    entered_ = visit_.Begin(handle) && (!mutex || EnterPatiently(mutex->mutex, mutex->ending));
+    if (!entered_) refusal_ = MP_E_ORDER;
   }
   ~CLockHandle() {
     if (!node_ || !node_->mutex) return;
@@ -50,6 +47,7 @@ class CLockHandle {
  private:
   const HandleNode node_;
   const bool ends_;
+  Visit visit_;
   bool entered_ = false;
   uint32_t refusal_ = MP_OK;
 };

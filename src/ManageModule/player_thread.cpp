@@ -247,7 +247,7 @@ void CMPManager::JudgePlayEnd(uint32_t result, uint32_t left) {
     at_end_ = end;
   }
   if (!function) return;
-  CallbackMark mark(CallbackKind::kOther);
+  CallbackMark mark(CallbackKind::kOther, GetPlayHandle());
   function(GetPlayHandle(), user, 0);
 }
 

@@ -4,6 +4,10 @@ extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppression
       // The graphics driver isn't built with it, so it can't see the counters by which the driver's threads agree.
       "race:swrast_dri.so\n"
       "race:libgallium\n"
+      // Nor is the client of the sound server, whose thread runs when OpenAL looks for a device.
+      "race:libpulse\n"
+      // All who draw share this lock. Only the end of the process wants it alone, and waits a limited time.
+      "deadlock:DriverUse::DriverUse\n"
       // Ports take the sound from each other in any order. But a port is waited for only while it has the sound, and
       // the one that has it waits for none.
       "deadlock:Zelvo_StopSound\n"

@@ -217,6 +217,36 @@ TEST_F(Window, DrawFunctionsMayRefreshEachOthersPorts) {
   screen_.Close(windows[1]);
 }
 
+// Each is drawing its paused picture again when it asks for the other's queue to be emptied.
+TEST_F(Window, DrawFunctionsOfFisheyeViewsMayResetEachOthersPorts) {
+  static std::atomic<int> drawing, answered;
+  drawing = answered = 0;
+  const auto draw = [](void* other, uint32_t, uint32_t, void*, uint32_t, uint32_t) {
+    if (++drawing > 2) return;
+    while (drawing < 2) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    Zelvo_ResetBuffer(*static_cast<int*>(other), ZELVO_BUFFER_PICTURES);
+    ++answered;
+  };
+  int ports[] = {port_, -1};
+  ASSERT_TRUE(Zelvo_GetPort(&ports[1]));
+  ASSERT_TRUE(Zelvo_OpenFile(ports[1], kRecording));
+  void* const windows[] = {window_, screen_.Open(400, 10, kWidth, kHeight)};
+  unsigned views[2];
+  for (const int i : {0, 1}) {
+    ASSERT_TRUE(Zelvo_Play(ports[i], nullptr));
+    while (Zelvo_GetCurrentFrameNum(ports[i]) < 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ASSERT_TRUE(Zelvo_Pause(ports[i], 1));
+    ASSERT_TRUE(Zelvo_FEC_Enable(ports[i]));
+    ASSERT_TRUE(Zelvo_FEC_GetPort(ports[i], &views[i], FEC_PLACE_CEILING, FEC_CORRECT_PTZ));
+    ASSERT_TRUE(Zelvo_FEC_SetWnd(ports[i], views[i], windows[i]));
+  }
+  for (const int i : {0, 1}) ASSERT_TRUE(Zelvo_FEC_SetCallBack(ports[i], views[i], draw, &ports[1 - i]));
+  while (answered < 2) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  Zelvo_CloseFile(port_);
+  Zelvo_FreePort(ports[1]);
+  screen_.Close(windows[1]);
+}
+
 // Opening the window takes longer than a picture lasts, and late pictures are left out.
 TEST_F(Window, TheFirstPicturesAreAllShown) {
   struct Shown {

@@ -1,4 +1,5 @@
 // Two callbacks at once, each of which wants what the other holds.
+#include <ZelvoPlayer.h>
 #include <Zelvoctl.h>
 #include <gtest/gtest.h>
 
@@ -70,6 +71,31 @@ TEST(TwoCallbacks, OfTwoPortsCallEachOthersPort) {
   }
   ASSERT_TRUE(Reaches(returned, 2));
   for (const int port : ports) EXPECT_TRUE(Zelvo_FreePort(port));
+}
+
+// A decode callback is not taken away while it runs.
+TEST(TwoCallbacks, OfTwoPlayersByHandleRemoveEachOther) {
+  static void* players[2];
+  static std::atomic<int> arrived, returned, obeyed;
+  arrived = returned = obeyed = 0;
+  const auto remove_other = [](void* player, const _MP_FRAME_INFO_*, void*, int) {
+    if (++arrived > 2) return;
+    Reaches(arrived, 2);
+    obeyed += MP_RegisterDecodeCB(players[player == players[0]], nullptr, nullptr, 0) == MP_OK;
+    ++returned;
+  };
+  for (const int i : {0, 1}) ASSERT_EQ(MP_CreateHandle(&players[i], 0, i), MP_OK);
+  for (void* const player : players) {
+    ASSERT_EQ(MP_OpenFile(player, kRecording), MP_OK);
+    ASSERT_EQ(MP_RegisterDecodeCB(player, remove_other, nullptr, 0), MP_OK);
+    ASSERT_EQ(MP_Play(player), MP_OK);
+  }
+  ASSERT_TRUE(Reaches(returned, 2));
+  EXPECT_GE(obeyed, 1);
+  for (void* const player : players) {
+    EXPECT_EQ(MP_Close(player), MP_OK);
+    MP_DestroyHandle(player);
+  }
 }
 
 }  // namespace

@@ -191,8 +191,9 @@ void CZRADecoder::DoDecodeCallback() {
   frame.height = wave_.samples_per_second;
   frame.bits_per_sample = wave_.bits_per_sample;
   frame.data = sound_.pcm;
-  CallbackMark mark(CallbackKind::kDecode);
-  function(owner_ ? owner_->GetPlayHandle() : nullptr, &frame, decode_user_, static_cast<int>(channel_));
+  void* const player = owner_ ? owner_->GetPlayHandle() : nullptr;
+  CallbackMark mark(CallbackKind::kDecode, player);
+  function(player, &frame, decode_user_, static_cast<int>(channel_));
 }
 
 uint32_t CZRADecoder::OutputData() {

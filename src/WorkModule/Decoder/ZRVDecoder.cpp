@@ -1,5 +1,9 @@
 #include "src/WorkModule/Decoder/ZRVDecoder.h"
 
+#include <mutex>
+
+#include "common/PatientLock.h"
+
 CZRVDecoder::CZRVDecoder(IDecoderStage* owner, uint32_t channel, uint32_t codec, int port)
     : owner_(owner), channel_(channel), codec_(codec), port_(port) {
   InitMember();
@@ -62,8 +66,10 @@ uint32_t CZRVDecoder::ResetDecode() {
   ++resets_;
   frame_type_ = kNoFrame;
   Wake();
-  {
-    CMPLock codec(codec_mutex_);
+  // While it leaves the hardware, the thread that decodes waits for the callbacks of the display.
+  const bool entered = EnterPatiently(codec_mutex_);
+  if (entered) {
+    const std::lock_guard codec(codec_mutex_, std::adopt_lock);
     if (decoder_) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
     if (hardware_decoder_) hardware_.HWD_Reset(hardware_decoder_);
     CMPLock output(output_mutex_);
@@ -77,7 +83,7 @@ uint32_t CZRVDecoder::ResetDecode() {
     ring_.Drop();
   }
   --resets_;
-  return MP_OK;
+  return entered ? MP_OK : MP_E_ORDER;
 }
 
 bool CZRVDecoder::IsThreaded() const {

@@ -140,6 +140,7 @@ void CZRVDecoder::SendRunTimeInfo(uint32_t reason, uint32_t time_stamp, uint32_t
   const MP_RUNTIME_INFO info = {kDecoderStage, 1, time_stamp, frame_number, reason};
   CMPLock lock(callback_mutex_);
   if (!run_time_callback_) return;
-  CallbackMark mark(CallbackKind::kDecode);
-  run_time_callback_(owner_ ? owner_->GetPlayHandle() : nullptr, &info, run_time_user_, static_cast<int>(channel_));
+  void* const player = owner_ ? owner_->GetPlayHandle() : nullptr;
+  CallbackMark mark(CallbackKind::kDecode, player);
+  run_time_callback_(player, &info, run_time_user_, static_cast<int>(channel_));
 }

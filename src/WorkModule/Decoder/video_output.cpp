@@ -147,6 +147,7 @@ void CZRVDecoder::DoDecodeCallback(uint8_t* data, uint32_t length, const RENDER_
   frame.height = description.height;
   frame.data = data;
   frame.system_time = description.time;
-  CallbackMark mark(CallbackKind::kDecode);
-  function(owner_ ? owner_->GetPlayHandle() : nullptr, &frame, decode_user_, static_cast<int>(channel_));
+  void* const player = owner_ ? owner_->GetPlayHandle() : nullptr;
+  CallbackMark mark(CallbackKind::kDecode, player);
+  function(player, &frame, decode_user_, static_cast<int>(channel_));
 }

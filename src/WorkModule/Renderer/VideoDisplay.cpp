@@ -114,7 +114,7 @@ void CVideoDisplay::ReportNoMemory() {
   const auto callback = Get(run_time_info_);
   if (!callback.function) return;
   const MP_RUNTIME_INFO info = {3, 1, 0, 0, 4};
-  CallbackMark mark(CallbackKind::kOther);
+  CallbackMark mark(CallbackKind::kOther, Player());
   callback.function(Player(), &info, callback.user, 0);
 }
 

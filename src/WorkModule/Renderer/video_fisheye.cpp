@@ -1,4 +1,5 @@
 // Fisheye views.
+#include "common/CallbackMark.h"
 #include "src/WorkModule/Renderer/VideoDisplay.h"
 
 uint32_t CVideoDisplay::FEC_Enable() {
@@ -66,5 +67,6 @@ uint32_t CVideoDisplay::ResetFishEyeHardFlag() {
 }
 
 void CVideoDisplay::ShowFisheye(const DATA_NODE& node) {
+  const CallbackMark mark(CallbackKind::kOther, Player());  // for the draw functions: a view knows no player
   if (node.frame.type == kRenderYv12) fisheye_.Show(node.data, node.frame.width, node.frame.height);
 }

@@ -132,7 +132,7 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
   }
   const auto dimension = Get(dimension_);
   if (is_resized && dimension.function) {
-    CallbackMark mark(CallbackKind::kOther);
+    CallbackMark mark(CallbackKind::kOther, Player());
     dimension.function(Player(), dimension.user, frame.width, frame.height, dimension.argument);
   }
   return MP_OK;
@@ -155,14 +155,14 @@ void CVideoDisplay::RaiseDisplayCallbacks(const DATA_NODE& node) {
     if (display.function) {
       _MP_FRAME_INFO_ info = Describe(node);
       if (node.frame.type == kRenderSurface) info.data = nullptr;
-      CallbackMark mark(CallbackKind::kOther);
+      CallbackMark mark(CallbackKind::kOther, Player());
       display.function(Player(), &info, display.user, region, 0);
     }
     const auto inner = Get(windows_[i].callback.display_inner);
     if (inner.function) {
       _MP_FRAME_INFO_ info = Describe(node);
       info.type = node.frame.type;
-      CallbackMark mark(CallbackKind::kOther);
+      CallbackMark mark(CallbackKind::kOther, Player());
       inner.function(Player(), &info, node.extra, node.extra_length, inner.user, region, 0);
     }
   }
@@ -178,12 +178,13 @@ void CVideoDisplay::RaiseWatermark(const DATA_NODE& node) {
     info.watermark_length = node.watermark_length;
     info.frame_number = node.frame.frame_number;
   }
-  CallbackMark mark(CallbackKind::kOther);
+  CallbackMark mark(CallbackKind::kOther, Player());
   callback.function(Player(), &info, callback.user, 0);
 }
 
 // again: the picture was on screen before.
 void CVideoDisplay::DrawInWindows(DATA_NODE& node, uint32_t first, uint32_t last, bool again) {
+  const CallbackMark mark(CallbackKind::kOther, Player());  // for the draw functions: a display knows no player
   const uint8_t* adjusted = nullptr;
   Look adjusted_look;
   for (uint32_t i = first; i <= last; ++i) {

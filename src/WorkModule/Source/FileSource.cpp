@@ -230,7 +230,7 @@ void CFileSource::TellIndex(uint32_t result) {
     user = file_index_user_;
   }
   if (!function) return;
-  CallbackMark mark(CallbackKind::kOther);
+  CallbackMark mark(CallbackKind::kOther, stage_->GetPlayHandle());
   function(stage_->GetPlayHandle(), static_cast<int>(result), user);
 }
 

@@ -29,7 +29,7 @@ void CStreamSource::ReportUnknownHeader() {
     user = run_time_info_user_;
   }
   if (!function) return;
-  CallbackMark mark(CallbackKind::kOther);
+  CallbackMark mark(CallbackKind::kOther, stage_->GetPlayHandle());
   function(stage_->GetPlayHandle(), &kUnknownHeader, user, channel_);
 }
 
@@ -111,7 +111,7 @@ void CStreamSource::TellLowBuffer(CCycleBuf& buffer) {
     if (!low.function || told_low_ || waiting > low.threshold) return;
     told_low_ = true;
   }
-  CallbackMark mark(CallbackKind::kOther);
+  CallbackMark mark(CallbackKind::kOther, stage_->GetPlayHandle());
   low.function(stage_->GetPlayHandle(), waiting, low.user);
 }
 

@@ -76,7 +76,7 @@ class CBaseSplitter : public ISplitter {
   template <class Function, class Record>
   void Tell(const Callback<Function>& callback, const Record& record) {
     if (!callback.function) return;
-    CallbackMark mark(CallbackKind::kOther);
+    CallbackMark mark(CallbackKind::kOther, stage_->GetPlayHandle());
     callback.function(stage_->GetPlayHandle(), &record, callback.user, 0);
   }
 

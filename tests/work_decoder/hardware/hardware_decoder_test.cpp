@@ -2,9 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <future>
 #include <utility>
 
 #include "ZR_CrossPlatformLib/ZR_Library.h"
+#include "common/CallbackMark.h"
 #include "tests/work_decoder/h264_file.h"
 #include "tests/work_decoder/hardware/library/standin.h"
 #include "tests/work_decoder/recording_stage.h"
@@ -147,6 +149,26 @@ TEST_F(HardwareDecoder, IsNotTriedAgainAfterAnError) {
   EXPECT_EQ(reasons, (std::vector<uint32_t>{0, 3}));
   EXPECT_EQ(Checksums(), std::vector<uint32_t>(file.checksums.begin() + 10, file.checksums.end()));
   EXPECT_EQ(decoder->SetDecodeEngine(1), MP_E_ORDER);
+}
+
+// To leave the hardware the player waits for the picture that is being shown, whose callback may be seeking.
+TEST_F(HardwareDecoder, IsNotWaitedForByACallbackWhileItLeavesTheHardware) {
+  Install("libstandin_whole.so");
+  H264File file("cropped", 180, 120);
+  Make(kCodecH264);
+  ASSERT_EQ(decoder->SetDecodeEngine(1), MP_OK);
+  script->answers = {5};
+  std::future<uint32_t> seek;
+  stage.switch_engine = [&](uint32_t engine) {
+    seek = std::async(std::launch::async, [this] {
+      const CallbackMark mark(CallbackKind::kOther);
+      return decoder->ResetDecode();
+    });
+    EXPECT_EQ(seek.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    return decoder->SetDecodeEngine(engine);
+  };
+  Push(file.frames[0]);
+  EXPECT_EQ(seek.get(), MP_E_ORDER);
 }
 
 }  // namespace
