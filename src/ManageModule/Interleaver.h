@@ -38,7 +38,7 @@ class Interleaver {
   bool Hold(uint32_t channel, uint32_t codec, const uint8_t* data, uint32_t length, const void* record);
 
   bool HasDueFrame() const { return IsDue(pictures_) || IsDue(sound_); }
-  // When the source has no more data for now: whether the next frame had better go without its partner.
+  // When the source has run dry: whether the next frame had better go without its partner.
   bool WaitsInVain() const;
   // Hands the next frame, due or not, to decode(Frame&) and gives its answer. Not when empty.
   template <class Decode>
