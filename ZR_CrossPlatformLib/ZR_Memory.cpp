@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "common/Sanitizers.h"
+
 namespace {
 
 // Lies just below the block.
@@ -18,7 +20,7 @@ struct Prefix {
 // Large blocks are mappings of their own, so that the memory of players that have gone returns to the system. A
 // heap keeps most of it, in the gaps between what still lives.
 void* Map([[maybe_unused]] size_t size) {
-#ifdef __SANITIZE_ADDRESS__
+#if ZELVO_ADDRESS_SANITIZER
   return nullptr;  // it watches over the heap only
 #else
   constexpr size_t kLarge = 64 << 10;

@@ -14,6 +14,25 @@ function(zelvo_room name)
   endif()
 endfunction()
 
+# zelvo_codec(NAME [LINK targets...]): the room of a video codec. A source named *_ssse3.cpp, *_sse4.cpp or *_avx2.cpp
+# is compiled for that instruction set, so nothing in it may run before the processor was asked, and what it shares
+# with other files must be inlined or lie in an unnamed namespace.
+function(zelvo_codec name)
+  cmake_parse_arguments(CODEC "" "" "LINK" ${ARGN})
+  zelvo_room(${name} LINK common codec_support ${CODEC_LINK})
+  # Prediction, filters and entropy decoding live on unrolled and vectorised loops; -O2 leaves much of that undone.
+  target_compile_options(${name} PRIVATE $<$<CONFIG:Release,RelWithDebInfo>:-O3>)
+  if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
+    set(flags_ssse3 -mssse3)
+    set(flags_sse4 -msse4.2)
+    set(flags_avx2 -mavx2)
+    foreach(set ssse3 sse4 avx2)
+      file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*_${set}.cpp)
+      set_source_files_properties(${sources} PROPERTIES COMPILE_OPTIONS "${flags_${set}}")
+    endforeach()
+  endif()
+endfunction()
+
 # zelvo_test(NAME [LINK targets...] [EXCEPT sources...] [PARTS number] [TIMED cases...]): one test program of the
 # sources in the calling folder, known to CTest. A slow one may run in several parts at once. Cases that measure time
 # run with nothing beside them.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "codecs/avc/avc_lanes.h"
+#include "codecs/support/lanes.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ struct Line {
   }
   void move_together(int limit) const {
     const int delta = std::clamp((4 * (q(0) - p(0)) + p(1) - q(1) + 4) >> 3, -limit, limit);
-    const int p0 = avc::clip255(p(0) + delta), q0 = avc::clip255(q(0) - delta);
+    const int p0 = lanes::clip255(p(0) + delta), q0 = lanes::clip255(q(0) - delta);
     set_p(0, p0);
     set_q(0, q0);
   }

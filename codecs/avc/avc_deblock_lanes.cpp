@@ -1,14 +1,14 @@
 #include "codecs/avc/avc_deblock.h"
-#include "codecs/avc/avc_lanes.h"
+#include "codecs/support/lanes.h"
 
 // Edge filters with one sample in each 8-bit lane, 16 along an edge at once; chroma edges hold 8 pairs of Cb and Cr.
 // Means of bytes round up, which a correction of the lowest bit takes back where the standard rounds down.
 
-#if AVC_LANES
+#if ZELVO_LANES
 namespace {
 
-using avc::load;
-using avc::store;
+using lanes::load;
+using lanes::store;
 
 inline __m128i both(__m128i a, __m128i b) {
   return _mm_and_si128(a, b);
@@ -118,10 +118,10 @@ inline void smooth_side(__m128i (&p)[4], __m128i q0, __m128i q1, __m128i mask, _
   const __m128i weak = mean(mean_down(p[0], q1), p[1]);
   __m128i strong[3] = {weak, p[1], p[2]};
   if (any(flat)) {
-    const Smooth low =
-        smooth(avc::widen(p[3]), avc::widen(p[2]), avc::widen(p[1]), avc::widen(p[0]), avc::widen(q0), avc::widen(q1));
-    const Smooth high = smooth(avc::widen_high(p[3]), avc::widen_high(p[2]), avc::widen_high(p[1]),
-                               avc::widen_high(p[0]), avc::widen_high(q0), avc::widen_high(q1));
+    const Smooth low = smooth(lanes::widen(p[3]), lanes::widen(p[2]), lanes::widen(p[1]), lanes::widen(p[0]),
+                              lanes::widen(q0), lanes::widen(q1));
+    const Smooth high = smooth(lanes::widen_high(p[3]), lanes::widen_high(p[2]), lanes::widen_high(p[1]),
+                               lanes::widen_high(p[0]), lanes::widen_high(q0), lanes::widen_high(q1));
     strong[0] = choose(flat, _mm_packus_epi16(low.p0, high.p0), weak);
     strong[1] = choose(flat, _mm_packus_epi16(low.p1, high.p1), p[1]);
     strong[2] = choose(flat, _mm_packus_epi16(low.p2, high.p2), p[2]);

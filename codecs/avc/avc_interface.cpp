@@ -4,6 +4,7 @@
 #include "codecs/avc/avc_decoder.h"
 #include "codecs/avc/avc_memory.h"
 #include "codecs/avc/avc_syntax.h"
+#include "codecs/support/carver.h"
 
 namespace {
 
@@ -61,6 +62,7 @@ int32_t AVC_CreateDecoder(_VIDEO_DECODER_CREATE_PARAM_STRU* create, void** decod
   for (int i = 0; i < kCodecBufferCount; ++i) {
     if (create->buffer_sizes[i] == 0) continue;
     if (!create->buffers[i]) return kNull;
+    Carver::Forget(create->buffers[i], create->buffer_sizes[i]);
     std::memset(create->buffers[i], 0, create->buffer_sizes[i]);
   }
   AVCDEC_init_simd_funcs();

@@ -1,7 +1,7 @@
 #include <cstring>
 
 #include "codecs/avc/avc_kernels.h"
-#include "codecs/avc/avc_lanes.h"
+#include "codecs/support/lanes.h"
 
 // Intra prediction. Every predictor writes its block and nothing else. Neighbours in other macroblocks come from
 // copies that were taken before deblocking; those inside the macroblock are still unfiltered in the picture.
@@ -73,7 +73,7 @@ void AVCDEC_pred16x16_plane(uint8_t* dst, const uint8_t* left, const uint8_t* to
   const int c = (5 * slope<8, 1>(left, corner) + 32) >> 6;
   int row = 16 * (left[15] + top[15]) + 16 - 7 * (b + c);
   for (int y = 0; y < 16; ++y, row += c, dst += stride) {
-    for (int x = 0; x < 16; ++x) dst[x] = avc::clip255((row + b * x) >> 5);
+    for (int x = 0; x < 16; ++x) dst[x] = lanes::clip255((row + b * x) >> 5);
   }
 }
 
@@ -126,7 +126,7 @@ void AVCDEC_pred8x8_plane(uint8_t* dst, const uint8_t* left, const uint8_t* top,
     row[i] = 16 * (left[14 + i] + top[14 + i]) + 16 - 3 * (b[i] + c[i]);
   }
   for (int y = 0; y < 8; ++y, dst += stride) {
-    for (int i = 0; i < 16; ++i) dst[i] = avc::clip255((row[i & 1] + b[i & 1] * (i >> 1)) >> 5);
+    for (int i = 0; i < 16; ++i) dst[i] = lanes::clip255((row[i & 1] + b[i & 1] * (i >> 1)) >> 5);
     row[0] += c[0];
     row[1] += c[1];
   }

@@ -1,11 +1,9 @@
 #include <mutex>
+#include <optional>
 
 #include "codecs/avc/avc_kernels.h"
-#include "codecs/avc/avc_lanes.h"
-
-#if AVC_LANES
-#include <cpuid.h>
-#endif
+#include "codecs/support/cpu.h"
+#include "codecs/support/lanes.h"
 
 AvcKernels AVCDEC_simd_funcs;
 
@@ -27,15 +25,15 @@ void split_pairs_c(const uint8_t* src, uint8_t* cb, uint8_t* cr, int width, int 
   }
 }
 
-#if AVC_LANES
+#if ZELVO_LANES
 void split_pairs(const uint8_t* src, uint8_t* cb, uint8_t* cr, int width, int height, int src_stride) {
   const __m128i low_bytes = _mm_set1_epi16(0xFF);
   for (int y = 0; y < height; ++y, src += src_stride, cb += width, cr += width) {
     int x = 0;
     for (; x + 16 <= width; x += 16) {
-      const __m128i a = avc::load<16>(src + 2 * x), b = avc::load<16>(src + 2 * x + 16);
-      avc::store<16>(cb + x, _mm_packus_epi16(_mm_and_si128(a, low_bytes), _mm_and_si128(b, low_bytes)));
-      avc::store<16>(cr + x, _mm_packus_epi16(_mm_srli_epi16(a, 8), _mm_srli_epi16(b, 8)));
+      const __m128i a = lanes::load<16>(src + 2 * x), b = lanes::load<16>(src + 2 * x + 16);
+      lanes::store<16>(cb + x, _mm_packus_epi16(_mm_and_si128(a, low_bytes), _mm_and_si128(b, low_bytes)));
+      lanes::store<16>(cr + x, _mm_packus_epi16(_mm_srli_epi16(a, 8), _mm_srli_epi16(b, 8)));
     }
     for (; x < width; ++x) {
       cb[x] = src[2 * x];
@@ -52,7 +50,7 @@ void avc_fill_output(AvcKernels& table, unsigned features) {
   table.prefetch_luma = prefetch ? prefetch_rows<4> : prefetch_none;
   table.prefetch_chroma = prefetch ? prefetch_rows<2> : prefetch_none;
   table.nv12toyv12_cr = split_pairs_c;
-#if AVC_LANES
+#if ZELVO_LANES
   if (features & kAvcSse2) table.nv12toyv12_cr = split_pairs;
 #endif
 }
@@ -71,28 +69,14 @@ void avc_fill_kernels(AvcKernels& table, unsigned features) {
 }
 
 unsigned H264_cpu_id() {
-  unsigned features = 0;
-#if AVC_LANES
-  unsigned eax, ebx, ecx, edx;
-  if (!__get_cpuid(1, &eax, &ebx, &ecx, &edx)) return 0;
-  if (edx & bit_MMX) features |= kAvcMmx;
-  if (edx & bit_SSE) features |= kAvcSse;
-  if (edx & bit_SSE2) features |= kAvcSse2;
-  // This includes that the system saves the wide registers.
-  if (__builtin_cpu_supports("avx2")) features |= kAvcAvx2;
-#endif
-  return features;
-}
-
-namespace {
-std::once_flag filled;
+  return CpuFeaturesAs({{kCpuMmx, kAvcMmx}, {kCpuSse, kAvcSse}, {kCpuSse2, kAvcSse2}, {kCpuAvx2, kAvcAvx2}});
 }
 
 void AVCDEC_init_simd_funcs() {
-  std::call_once(filled, [] { avc_fill_kernels(AVCDEC_simd_funcs, H264_cpu_id()); });
-}
-
-void avc_use_features(unsigned features) {
-  AVCDEC_init_simd_funcs();
-  avc_fill_kernels(AVCDEC_simd_funcs, features & H264_cpu_id());
+  static std::mutex mutex;
+  static std::optional<unsigned> filled_for;
+  const std::lock_guard lock(mutex);
+  const unsigned features = H264_cpu_id();
+  if (filled_for != features) avc_fill_kernels(AVCDEC_simd_funcs, features);
+  filled_for = features;
 }

@@ -148,12 +148,10 @@ void avc_fill_kernels(AvcKernels& table, unsigned features);
 // The table that every decoder of the process uses; read only once a decoder exists.
 extern AvcKernels AVCDEC_simd_funcs;
 
-// Fills the process's table for this processor, once; every decoder creation calls it.
+// Fills the process's table unless it suits the processor's features already; every decoder creation calls it.
 void AVCDEC_init_simd_funcs();
 // The features of this processor.
 unsigned H264_cpu_id();
-// For tests and measurements: other forms for the whole process, while no decoder is decoding.
-void avc_use_features(unsigned features);
 
 // Tables of the quantisers 0 to 51. A flat row holds the factors of a block's first two (4x4) or four (8x8) columns,
 // which the other columns repeat, times 2 to the power of quantiser / 6.

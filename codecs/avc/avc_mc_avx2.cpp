@@ -1,14 +1,11 @@
 #include "codecs/avc/avc_mc_avx2.h"
 
-#include "codecs/avc/avc_lanes.h"
+#include "codecs/support/lanes.h"
 
 // Motion compensation for processors with AVX2: 16 columns at a time, and byte multiply-adds in place of widening.
 
-#if AVC_LANES
+#if ZELVO_LANES
 #include <immintrin.h>
-
-// From here on the compiler may use these instructions; what stands above must run everywhere.
-#pragma GCC target("avx2")
 
 #include "codecs/avc/avc_mc_chroma_lanes.h"
 #include "codecs/avc/avc_mc_luma_lanes.h"
@@ -35,12 +32,12 @@ struct LumaStrip16 {
   static Lanes load(const uint8_t* at) {
     const __m256i order = _mm256_setr_epi8(0, -1, 2, -1, 4, -1, 6, -1, 8, -1, 10, -1, 12, -1, 14, -1,  //
                                            1, -1, 3, -1, 5, -1, 7, -1, 9, -1, 11, -1, 13, -1, 15, -1);
-    return Lanes(_mm256_shuffle_epi8(_mm256_broadcastsi128_si256(avc::load<16>(at)), order));
+    return Lanes(_mm256_shuffle_epi8(_mm256_broadcastsi128_si256(lanes::load<16>(at)), order));
   }
   static Lanes horizontal(const uint8_t* at) {
-    const __m256i before = join(avc::load<16>(at - 2), avc::load<16>(at - 1));
-    const __m256i middle = join(avc::load<16>(at), avc::load<16>(at + 1));
-    const __m256i behind = join(avc::load<16>(at + 2), avc::load<16>(at + 3));
+    const __m256i before = join(lanes::load<16>(at - 2), lanes::load<16>(at - 1));
+    const __m256i middle = join(lanes::load<16>(at), lanes::load<16>(at + 1));
+    const __m256i behind = join(lanes::load<16>(at + 2), lanes::load<16>(at + 3));
     return Lanes(_mm256_maddubs_epi16(before, taps(1, -5))) + Lanes(_mm256_maddubs_epi16(middle, taps(20, 20))) +
            Lanes(_mm256_maddubs_epi16(behind, taps(-5, 1)));
   }
@@ -55,12 +52,12 @@ struct LumaStrip16 {
 
 struct LumaStrip8 {
   static constexpr int kColumns = 8;
-  using Lanes = avc::Words8;
+  using Lanes = lanes::Words8;
 
-  static Lanes load(const uint8_t* at) { return Lanes(_mm_cvtepu8_epi16(avc::load<8>(at))); }
+  static Lanes load(const uint8_t* at) { return Lanes(_mm_cvtepu8_epi16(lanes::load<8>(at))); }
   static Lanes horizontal(const uint8_t* at) {
     // Columns -2 to 5 and 3 to 10, then pairs from two columns before to three behind each sample.
-    const __m128i row = _mm_unpacklo_epi64(avc::load<8>(at - 2), avc::load<8>(at + 3));
+    const __m128i row = _mm_unpacklo_epi64(lanes::load<8>(at - 2), lanes::load<8>(at + 3));
     const __m128i before = _mm_shuffle_epi8(row, _mm_setr_epi8(0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7, 11));
     const __m128i middle = _mm_shuffle_epi8(row, _mm_setr_epi8(2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7, 11, 11, 12, 12, 13));
     const __m128i behind =
@@ -86,7 +83,7 @@ struct ChromaStrip16 {
     // Each byte beside the next one of its component.
     const __m256i pairs = _mm256_setr_epi8(0, 2, 1, 3, 2, 4, 3, 5, 4, 6, 5, 7, 6, 8, 7, 9,  //
                                            6, 8, 7, 9, 8, 10, 9, 11, 10, 12, 11, 13, 12, 14, 13, 15);
-    const __m256i bytes = join(avc::load<16>(at), avc::load<16>(at + 2));
+    const __m256i bytes = join(lanes::load<16>(at), lanes::load<16>(at + 2));
     return Lanes(_mm256_maddubs_epi16(_mm256_shuffle_epi8(bytes, pairs), weights));
   }
   static __m128i bytes(Lanes samples) {
@@ -96,12 +93,12 @@ struct ChromaStrip16 {
 
 struct ChromaStrip8 {
   static constexpr int kBytes = 8;
-  using Lanes = avc::Words8;
+  using Lanes = lanes::Words8;
   using Weights = __m128i;
 
   static Weights weights(int x) { return _mm256_castsi256_si128(taps(8 - x, x)); }
   static Lanes row(const uint8_t* at, Weights weights) {
-    return Lanes(_mm_maddubs_epi16(_mm_unpacklo_epi8(avc::load<8>(at), avc::load<8>(at + 2)), weights));
+    return Lanes(_mm_maddubs_epi16(_mm_unpacklo_epi8(lanes::load<8>(at), lanes::load<8>(at + 2)), weights));
   }
   static __m128i bytes(Lanes samples) { return _mm_packus_epi16(__m128i(samples), __m128i(samples)); }
 };

@@ -27,16 +27,17 @@ void set_chroma_mc_c(AvcKernels& table, AvcShape shape) {
   table.chroma_mc_avg[shape] = chroma_mc_c<BYTES, ROWS, true>;
 }
 
-#if AVC_LANES
+#if ZELVO_LANES
 template <int BYTES>
 struct Sse2Strip {
   static constexpr int kBytes = BYTES;
-  using Lanes = avc::Words8;
+  using Lanes = lanes::Words8;
   using Weights = int16_t;
 
   static Weights weights(int x) { return static_cast<int16_t>(x); }
   static Lanes row(const uint8_t* at, Weights x) {
-    return Lanes(avc::load_wide<BYTES>(at)) * static_cast<int16_t>(8 - x) + Lanes(avc::load_wide<BYTES>(at + 2)) * x;
+    return Lanes(lanes::load_wide<BYTES>(at)) * static_cast<int16_t>(8 - x) +
+           Lanes(lanes::load_wide<BYTES>(at + 2)) * x;
   }
   static __m128i bytes(Lanes samples) { return _mm_packus_epi16(__m128i(samples), __m128i(samples)); }
 };
@@ -50,7 +51,7 @@ void avc_fill_chroma_mc(AvcKernels& table, unsigned features) {
   set_chroma_mc_c<8, 8>(table, kAvc8x16);
   set_chroma_mc_c<8, 4>(table, kAvc8x8);
   set_chroma_mc_c<4, 2>(table, kAvc4x4);
-#if AVC_LANES
+#if ZELVO_LANES
   if (features & kAvcMmx) {
     set_chroma_mc<Sse2Strip<4>, 16, 8>(table, kAvc16x16);
     set_chroma_mc<Sse2Strip<4>, 16, 4>(table, kAvc16x8);

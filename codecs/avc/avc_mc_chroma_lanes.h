@@ -1,7 +1,7 @@
 #pragma once
 
 #include "codecs/avc/avc_kernels.h"
-#include "codecs/avc/avc_lanes.h"
+#include "codecs/support/lanes.h"
 
 // Chroma interpolation on lanes, over strips of interleaved bytes. A strip type brings kBytes, Lanes, Weights,
 // weights(x), row and bytes. Included once by the file of each instruction set; everything here is local to that file.
@@ -10,13 +10,13 @@ namespace {
 
 template <class S, int BYTES, int ROWS, bool AVG>
 void chroma_mc(const uint8_t* src, uint8_t* dst, int src_stride, int dst_stride, const int16_t* mv) {
-  using avc::load;
+  using lanes::load;
   src += (mv[1] >> 3) * static_cast<ptrdiff_t>(src_stride) + 2 * (mv[0] >> 3);
   const int x = mv[0] & 7;
   const int y = mv[1] & 7;
 
   const auto write = [](uint8_t* to, __m128i bytes) {
-    avc::store<S::kBytes>(to, AVG ? _mm_avg_epu8(bytes, load<S::kBytes>(to)) : bytes);
+    lanes::store<S::kBytes>(to, AVG ? _mm_avg_epu8(bytes, load<S::kBytes>(to)) : bytes);
   };
   for (int strip = 0; strip < BYTES; strip += S::kBytes) {
     const uint8_t* from = src + strip;

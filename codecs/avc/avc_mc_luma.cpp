@@ -66,12 +66,12 @@ void form_samples(const Operand& operand, const uint8_t* src, ptrdiff_t stride, 
       break;
     case kHorizontal:
       for (int y = 0; y < ROWS; ++y, src += stride) {
-        for (int x = 0; x < COLUMNS; ++x) out[y][x] = avc::clip255((six_taps(src + x, 1) + 16) >> 5);
+        for (int x = 0; x < COLUMNS; ++x) out[y][x] = lanes::clip255((six_taps(src + x, 1) + 16) >> 5);
       }
       break;
     case kVertical:
       for (int y = 0; y < ROWS; ++y, src += stride) {
-        for (int x = 0; x < COLUMNS; ++x) out[y][x] = avc::clip255((six_taps(src + x, stride) + 16) >> 5);
+        for (int x = 0; x < COLUMNS; ++x) out[y][x] = lanes::clip255((six_taps(src + x, stride) + 16) >> 5);
       }
       break;
     case kCentre: {
@@ -82,7 +82,7 @@ void form_samples(const Operand& operand, const uint8_t* src, ptrdiff_t stride, 
       }
       for (int y = 0; y < ROWS; ++y) {
         for (int x = 0; x < COLUMNS; ++x) {
-          out[y][x] = avc::clip255((six_taps(sums[y + 2] + x, COLUMNS) + 512) >> 10);
+          out[y][x] = lanes::clip255((six_taps(sums[y + 2] + x, COLUMNS) + 512) >> 10);
         }
       }
       break;
@@ -117,13 +117,13 @@ void set_luma_mc_c(AvcKernels& table, AvcShape shape) {
   table.luma_mc_avg[shape] = luma_mc_c<COLUMNS, ROWS, true>;
 }
 
-#if AVC_LANES
+#if ZELVO_LANES
 template <int COLUMNS>
 struct Sse2Strip {
   static constexpr int kColumns = COLUMNS;
-  using Lanes = avc::Words8;
+  using Lanes = lanes::Words8;
 
-  static Lanes load(const uint8_t* at) { return Lanes(avc::load_wide<COLUMNS>(at)); }
+  static Lanes load(const uint8_t* at) { return Lanes(lanes::load_wide<COLUMNS>(at)); }
   static Lanes horizontal(const uint8_t* at) {
     return six_tap(load(at - 2), load(at - 1), load(at), load(at + 1), load(at + 2), load(at + 3));
   }
@@ -141,7 +141,7 @@ void avc_fill_luma_mc(AvcKernels& table, unsigned features) {
   set_luma_mc_c<8, 16>(table, kAvc8x16);
   set_luma_mc_c<8, 8>(table, kAvc8x8);
   set_luma_mc_c<4, 4>(table, kAvc4x4);
-#if AVC_LANES
+#if ZELVO_LANES
   if (features & kAvcMmx) {
     set_luma_mc<Sse2Strip<4>, 16, 16>(table, kAvc16x16);
     set_luma_mc<Sse2Strip<4>, 16, 8>(table, kAvc16x8);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "codecs/avc/avc_kernels.h"
-#include "codecs/avc/avc_lanes.h"
+#include "codecs/support/lanes.h"
 
 // Luma interpolation on lanes, over strips of columns. A strip type holds one row of its columns in 16-bit lanes and
 // brings kColumns, Lanes, load, horizontal, round_half, bytes and add_saturated. Included once by the file of each
@@ -65,10 +65,10 @@ template <class S, bool AVG>
 [[gnu::noinline]] void predict_strip(const uint8_t* src, uint8_t* dst, ptrdiff_t src_stride, ptrdiff_t dst_stride,
                                      int fraction, int rows) {
   constexpr int kBytes = S::kColumns;
-  using avc::load;
+  using lanes::load;
   const auto write = [=](int y, __m128i bytes) {
     uint8_t* to = dst + y * dst_stride;
-    avc::store<kBytes>(to, AVG ? _mm_avg_epu8(bytes, load<kBytes>(to)) : bytes);
+    lanes::store<kBytes>(to, AVG ? _mm_avg_epu8(bytes, load<kBytes>(to)) : bytes);
   };
   const auto mean = [](__m128i a, __m128i b) { return _mm_avg_epu8(a, b); };
   const auto horizontal_half = [](const uint8_t* at) { return S::bytes(S::round_half(S::horizontal(at))); };
@@ -120,7 +120,7 @@ template <class S, bool AVG>
       break;
     default: {  // i, k
       alignas(16) uint8_t column[16][16];
-      vertical_half<S>(near_column, src_stride, rows, [&](int y, __m128i h) { avc::store<kBytes>(column[y], h); });
+      vertical_half<S>(near_column, src_stride, rows, [&](int y, __m128i h) { lanes::store<kBytes>(column[y], h); });
       centre_half<S>(src, src_stride, rows,
                      [&](int y, __m128i j, auto, auto) { write(y, mean(j, load<kBytes>(column[y]))); });
     }

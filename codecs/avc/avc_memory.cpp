@@ -5,38 +5,9 @@
 #include <memory>
 #include <new>
 
+#include "codecs/support/carver.h"
+
 namespace {
-
-constexpr size_t kAlign = 64;
-
-// Cuts a buffer into pieces on 64-byte boundaries. Without a buffer it only counts.
-class Carver {
- public:
-  Carver() = default;
-  Carver(void* buffer, size_t size) {
-    void* start = buffer;
-    size_t left = size;
-    if (buffer && std::align(kAlign, 1, start, left)) {
-      base_ = static_cast<uint8_t*>(start);
-      size_ = left;
-    }
-  }
-
-  template <class T>
-  T* Take(size_t count) {
-    const size_t at = used_;
-    used_ += (count * sizeof(T) + kAlign - 1) / kAlign * kAlign;
-    return base_ && used_ <= size_ ? reinterpret_cast<T*>(base_ + at) : nullptr;
-  }
-  // Bytes that a buffer of any alignment needs to hold what was taken.
-  size_t Needed() const { return used_ + kAlign; }
-  bool Fits() const { return base_ && used_ <= size_; }
-
- private:
-  uint8_t* base_ = nullptr;
-  size_t size_ = 0;
-  size_t used_ = 0;
-};
 
 // Spare bytes before and behind the lines of samples that intra prediction reads: it looks at the corner samples too.
 constexpr size_t kLineSpare = 64;

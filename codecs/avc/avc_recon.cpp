@@ -1,7 +1,7 @@
 #include <cstring>
 
-#include "codecs/avc/avc_lanes.h"
 #include "codecs/avc/avc_types.h"
+#include "codecs/support/lanes.h"
 
 // One macroblock from its syntax to final samples. It is deblocked at once, so what later macroblocks predict from is
 // kept apart before.
@@ -149,9 +149,9 @@ void AVCDEC_backup_intra_border_c(AVCDEC_CONTEXT* ctx, const uint8_t* luma, cons
   std::memcpy(ctx->intra_next_chroma + 16 * ctx->mb_x, chroma + 7 * stride, 16);
 }
 
-#if AVC_LANES
+#if ZELVO_LANES
 void backup_intra_border(AVCDEC_CONTEXT* ctx, const uint8_t* luma, const uint8_t* chroma) {
-  using avc::load;
+  using lanes::load;
   const ptrdiff_t stride = ctx->line_stride;
   // Interleaving rows again and again brings their last samples together at the upper end.
   const auto four_rows = [&](int y) {
@@ -161,17 +161,17 @@ void backup_intra_border(AVCDEC_CONTEXT* ctx, const uint8_t* luma, const uint8_t
   };
   const __m128i upper = _mm_unpackhi_epi32(four_rows(0), four_rows(4));
   const __m128i lower = _mm_unpackhi_epi32(four_rows(8), four_rows(12));
-  avc::store<16>(ctx->intra_left, _mm_unpackhi_epi64(upper, lower));
+  lanes::store<16>(ctx->intra_left, _mm_unpackhi_epi64(upper, lower));
 
   const auto four_pairs = [&](int y) {
     const auto pair = [&](const uint8_t* at) { return _mm_unpacklo_epi16(load<4>(at), load<4>(at + stride)); };
     const uint8_t* at = chroma + 12 + y * stride;
     return _mm_unpacklo_epi32(pair(at), pair(at + 2 * stride));
   };
-  avc::store<16>(ctx->intra_left + 16, _mm_unpackhi_epi64(four_pairs(0), four_pairs(4)));
+  lanes::store<16>(ctx->intra_left + 16, _mm_unpackhi_epi64(four_pairs(0), four_pairs(4)));
 
-  avc::store<16>(ctx->intra_next_luma + 16 * ctx->mb_x, load<16>(luma + 15 * stride));
-  avc::store<16>(ctx->intra_next_chroma + 16 * ctx->mb_x, load<16>(chroma + 7 * stride));
+  lanes::store<16>(ctx->intra_next_luma + 16 * ctx->mb_x, load<16>(luma + 15 * stride));
+  lanes::store<16>(ctx->intra_next_chroma + 16 * ctx->mb_x, load<16>(chroma + 7 * stride));
 }
 #endif
 
@@ -179,7 +179,7 @@ void backup_intra_border(AVCDEC_CONTEXT* ctx, const uint8_t* luma, const uint8_t
 
 void avc_fill_intra_border(AvcKernels& table, unsigned features) {
   table.backup_intra_border = AVCDEC_backup_intra_border_c;
-#if AVC_LANES
+#if ZELVO_LANES
   if (features & kAvcSse2) table.backup_intra_border = backup_intra_border;
 #else
   static_cast<void>(features);

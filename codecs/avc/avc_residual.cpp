@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "codecs/avc/avc_lanes.h"
+#include "codecs/support/lanes.h"
 
 // Residuals: levels are scaled, transformed and added to the prediction that lies in the picture.
 
@@ -57,7 +57,7 @@ void add4x4(uint8_t* dst, int stride, uint32_t (&levels)[16]) {
   for (int column = 0; column < 4; ++column) transform4<1>(levels + 4 * column);
   for (int y = 0; y < 4; ++y, dst += stride) {
     for (int x = 0; x < 4; ++x) {
-      dst[x * PITCH] = avc::clip255(dst[x * PITCH] + (static_cast<int32_t>(levels[4 * x + y] + 32) >> 6));
+      dst[x * PITCH] = lanes::clip255(dst[x * PITCH] + (static_cast<int32_t>(levels[4 * x + y] + 32) >> 6));
     }
   }
 }
@@ -99,7 +99,7 @@ void AVCDEC_idct4x4_c(uint8_t* dst, int16_t* coeffs, int stride, int has_ac) {
   } else {
     const int mean = (coeffs[0] + 32) >> 6;
     for (int y = 0; y < 4; ++y, dst += stride) {
-      for (int x = 0; x < 4; ++x) dst[x] = avc::clip255(dst[x] + mean);
+      for (int x = 0; x < 4; ++x) dst[x] = lanes::clip255(dst[x] + mean);
     }
   }
   std::memset(coeffs, 0, 16 * sizeof *coeffs);
@@ -213,8 +213,8 @@ void add8x8(uint8_t* dst, int stride, int16_t (&levels)[64]) {
       const int first = f.v[2 * i], second = f.v[7 - 2 * i];
       uint8_t* upper = dst + i * ptrdiff_t{stride} + x;
       uint8_t* lower = dst + (7 - i) * ptrdiff_t{stride} + x;
-      *upper = avc::clip255(*upper + ((first + second) >> 6));
-      *lower = avc::clip255(*lower + ((first - second) >> 6));
+      *upper = lanes::clip255(*upper + ((first + second) >> 6));
+      *lower = lanes::clip255(*lower + ((first - second) >> 6));
     }
   }
 }

@@ -1,15 +1,15 @@
-#include "codecs/avc/avc_lanes.h"
 #include "codecs/avc/avc_residual.h"
+#include "codecs/support/lanes.h"
 
 // Residual kernels with one level or sample in each 16-bit lane. LANES 4: one 4x4 block at a time; LANES 8: two that
 // lie side by side, or the Cb and the Cr block of one place. Legal streams never leave 16 bits, and 32 added to a
 // block's DC level reaches every sample as the final rounding.
 
-#if AVC_LANES
+#if ZELVO_LANES
 namespace {
 
-using avc::load;
-using avc::store;
+using lanes::load;
+using lanes::store;
 
 inline __m128i add(__m128i a, __m128i b) {
   return _mm_add_epi16(a, b);
@@ -93,7 +93,7 @@ inline void transform4(__m128i (&v)[4]) {
 // Adds a row of differences, scaled up by 64.
 template <int LANES>
 inline void add_row(uint8_t* dst, __m128i row) {
-  avc::store_clipped<LANES>(dst, add(avc::load_wide<LANES>(dst), shift<6>(row)));
+  lanes::store_clipped<LANES>(dst, add(lanes::load_wide<LANES>(dst), shift<6>(row)));
 }
 
 template <int LANES>

@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "codecs/avc/avc_lanes.h"
 #include "codecs/avc/avc_types.h"
+#include "codecs/support/lanes.h"
 
 // Boundary strengths: how strongly each 4-sample piece of a macroblock's edges is deblocked, 0 to 4. Bytes 4e to 4e + 3
 // are vertical edge e from top to bottom, edge 0 the left border; bytes 16 + 4e on the horizontal edges from left to
@@ -66,9 +66,9 @@ void AVCDEC_nonedge_strng_nnz_c(uint8_t* strength, const uint8_t* counts) {
   }
 }
 
-#if AVC_LANES
-using avc::load;
-using avc::store;
+#if ZELVO_LANES
+using lanes::load;
+using lanes::store;
 
 // Four rows of four cells, 8 apart.
 inline __m128i block(const uint8_t* first) {
@@ -263,7 +263,7 @@ void avc_fill_strength(AvcKernels& table, unsigned features) {
   table.veredge_strng_nnz = AVCDEC_veredge_strng_nnz_c;
   table.horedge_strng_nnz = AVCDEC_horedge_strng_nnz_c;
   table.nonedge_strng_nnz = AVCDEC_nonedge_strng_nnz_c;
-#if AVC_LANES
+#if ZELVO_LANES
   if (features & kAvcSse2) {
     table.motion_strength[0] = motion_strength<1>;
     table.motion_strength[1] = motion_strength<2>;

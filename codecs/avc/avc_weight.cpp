@@ -1,5 +1,5 @@
 #include "codecs/avc/avc_kernels.h"
-#include "codecs/avc/avc_lanes.h"
+#include "codecs/support/lanes.h"
 
 // Weighted prediction. The predictions lie in blocks with a pitch of 16 bytes. Luma is handled as chroma whose two
 // components have the same parameters: even bytes take the first of each pair, odd bytes the second.
@@ -14,7 +14,7 @@ void weigh_c(uint8_t* dst, const uint8_t* src, int stride, const int16_t* weight
   const int shift = log_wd > 0 ? log_wd : 0;
   for (int r = 0; r < ROWS; ++r, src += kPitch, dst += stride) {
     for (int i = 0; i < BYTES; ++i) {
-      dst[i] = avc::clip255(((src[i] * weight[i & 1] + round) >> shift) + offset[i & 1]);
+      dst[i] = lanes::clip255(((src[i] * weight[i & 1] + round) >> shift) + offset[i & 1]);
     }
   }
 }
@@ -27,12 +27,12 @@ void weigh_both_c(uint8_t* dst, const uint8_t* src0, const uint8_t* src1, int st
   for (int r = 0; r < ROWS; ++r, src0 += kPitch, src1 += kPitch, dst += stride) {
     for (int i = 0; i < BYTES; ++i) {
       const int sum = src0[i] * weight0[i & 1] + src1[i] * weight1[i & 1];
-      dst[i] = avc::clip255(((sum + round) >> shift) + offset[i & 1]);
+      dst[i] = lanes::clip255(((sum + round) >> shift) + offset[i & 1]);
     }
   }
 }
 
-#if AVC_LANES
+#if ZELVO_LANES
 inline __m128i spread_pair(const int16_t* pair) {
   return _mm_unpacklo_epi16(_mm_set1_epi16(pair[0]), _mm_set1_epi16(pair[1]));
 }
@@ -46,9 +46,9 @@ void weigh(uint8_t* dst, const uint8_t* src, int stride, const int16_t* weight, 
   const __m128i shift = _mm_cvtsi32_si128(log_wd > 0 ? log_wd : 0);
   for (int r = 0; r < ROWS; ++r, src += kPitch, dst += stride) {
     for (int i = 0; i < BYTES; i += LANES) {
-      const __m128i product = _mm_mullo_epi16(avc::load_wide<LANES>(src + i), weights);
+      const __m128i product = _mm_mullo_epi16(lanes::load_wide<LANES>(src + i), weights);
       const __m128i scaled = _mm_sra_epi16(_mm_add_epi16(product, round), shift);
-      avc::store_clipped<LANES>(dst + i, _mm_adds_epi16(scaled, offsets));
+      lanes::store_clipped<LANES>(dst + i, _mm_adds_epi16(scaled, offsets));
     }
   }
 }
@@ -66,9 +66,9 @@ void weigh_both(uint8_t* dst, const uint8_t* src0, const uint8_t* src1, int stri
   };
   for (int r = 0; r < ROWS; ++r, src0 += kPitch, src1 += kPitch, dst += stride) {
     for (int i = 0; i < BYTES; i += LANES) {
-      const __m128i both = _mm_unpacklo_epi8(avc::load<LANES>(src0 + i), avc::load<LANES>(src1 + i));
-      const __m128i scaled = _mm_packs_epi32(sum(avc::widen(both)), sum(avc::widen_high(both)));
-      avc::store_clipped<LANES>(dst + i, _mm_adds_epi16(scaled, offsets));
+      const __m128i both = _mm_unpacklo_epi8(lanes::load<LANES>(src0 + i), lanes::load<LANES>(src1 + i));
+      const __m128i scaled = _mm_packs_epi32(sum(lanes::widen(both)), sum(lanes::widen_high(both)));
+      lanes::store_clipped<LANES>(dst + i, _mm_adds_epi16(scaled, offsets));
     }
   }
 }
@@ -98,7 +98,7 @@ void set_portable(AvcKernels& table, AvcShape shape) {
   table.chroma_bi_weighted_mc_pred[shape] = weigh_both_c<WIDTH, HEIGHT / 2>;
 }
 
-#if AVC_LANES
+#if ZELVO_LANES
 template <int LANES, int WIDTH, int HEIGHT>
 void set_lanes(AvcKernels& table, AvcShape shape) {
   table.luma_weighted_mc_pred[shape] = luma_form<weigh<LANES, WIDTH, HEIGHT>>;
@@ -116,7 +116,7 @@ void avc_fill_weighted(AvcKernels& table, unsigned features) {
   set_portable<8, 16>(table, kAvc8x16);
   set_portable<8, 8>(table, kAvc8x8);
   set_portable<4, 4>(table, kAvc4x4);
-#if AVC_LANES
+#if ZELVO_LANES
   if (features & kAvcMmx) set_lanes<4, 4, 4>(table, kAvc4x4);
   if (features & kAvcSse2) {
     set_lanes<8, 16, 16>(table, kAvc16x16);

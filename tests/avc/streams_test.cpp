@@ -5,6 +5,7 @@
 
 #include "codecs/avc/avc_kernels.h"
 #include "tests/avc/avc_player.h"
+#include "tests/support/kernel_check.h"
 
 using namespace avc_player;
 
@@ -44,11 +45,10 @@ TEST_P(Streams, DecodeAlikeWithAnyNumberOfThreads) {
 }
 
 TEST_P(Streams, DecodeAlikeOnAnyProcessor) {
-  for (const unsigned features : {0u, 1u, 3u, 7u, 15u}) {
-    avc_use_features(features);
-    EXPECT_EQ(hashes(stream_, options_), expected_) << "features " << features;
+  for (const auto& [name, features] : kernel_check::feature_sets()) {
+    const NarrowedCpu cpu(features);
+    EXPECT_EQ(hashes(stream_, options_), expected_) << name;
   }
-  avc_use_features(H264_cpu_id());
 }
 
 std::string test_name(const testing::TestParamInfo<std::string>& info) {

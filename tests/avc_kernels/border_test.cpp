@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "codecs/avc/avc_types.h"
-#include "tests/avc_kernels/kernel_check.h"
+#include "tests/avc_kernels/avc_check.h"
 
-using namespace kernel_check;
+using namespace avc_check;
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "tests/avc_kernels/motion_cases.h"
 
-using namespace kernel_check;
+using namespace avc_check;
 
 // A plane whose Cb and Cr are both planes of constant slope: every position of such a plane is known without
 // interpolating, and mixing the components or their neighbours would show.
@@ -40,5 +40,5 @@ TEST(ChromaMotion, FindsThePositionOnASlope) {
 }
 
 TEST(ChromaMotion, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(chroma_mc_cases()), "");
+  EXPECT_EQ(difference(chroma_mc_cases(), current_table), "");
 }

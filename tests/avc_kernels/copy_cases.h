@@ -1,9 +1,9 @@
 #pragma once
 
 #include "codecs/avc/avc_types.h"
-#include "tests/avc_kernels/kernel_check.h"
+#include "tests/avc_kernels/avc_check.h"
 
-namespace kernel_check {
+namespace avc_check {
 
 // Kernels that bring samples to another place.
 inline std::vector<Case> copy_cases() {
@@ -44,4 +44,4 @@ inline std::vector<Case> copy_cases() {
   };
 }
 
-}  // namespace kernel_check
+}  // namespace avc_check

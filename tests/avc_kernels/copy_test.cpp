@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-using namespace kernel_check;
+using namespace avc_check;
 
 TEST(Copying, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(copy_cases()), "");
+  EXPECT_EQ(difference(copy_cases(), current_table), "");
 }

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "codecs/avc/avc_types.h"
-#include "tests/avc_kernels/kernel_check.h"
+#include "tests/avc_kernels/avc_check.h"
 
-namespace kernel_check {
+namespace avc_check {
 
 // A macroblock with its neighbours, ready to be deblocked.
 struct EdgeSamples {
@@ -139,4 +139,4 @@ inline std::vector<Case> strength_cases() {
   return cases;
 }
 
-}  // namespace kernel_check
+}  // namespace avc_check

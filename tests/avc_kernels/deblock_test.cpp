@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-using namespace kernel_check;
+using namespace avc_check;
 
 namespace {
 
@@ -105,5 +105,5 @@ TEST(Deblocking, PortableFormFollowsTheStandard) {
 }
 
 TEST(Deblocking, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(deblock_cases(), 3000), "");
+  EXPECT_EQ(difference(deblock_cases(), current_table, 3000), "");
 }

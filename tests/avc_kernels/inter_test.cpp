@@ -6,7 +6,7 @@
 #include "tests/avc_kernels/interpolation.h"
 #include "tests/avc_kernels/motion_cases.h"
 
-using namespace kernel_check;
+using namespace avc_check;
 
 namespace {
 

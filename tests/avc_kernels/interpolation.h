@@ -3,7 +3,7 @@
 #include <algorithm>
 
 // The standard's inter prediction of single samples, step by step; the judge of the portable forms.
-namespace kernel_check {
+namespace avc_check {
 
 // The luma sample at a position in quarters; full(x, y) is the reference sample in a column and row.
 template <class Full>
@@ -65,4 +65,4 @@ int chroma_sample(Full full, int eighth_x, int eighth_y) {
          6;
 }
 
-}  // namespace kernel_check
+}  // namespace avc_check

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 
-#include "tests/avc_kernels/kernel_check.h"
+#include "tests/avc_kernels/avc_check.h"
 
-using namespace kernel_check;
+using namespace avc_check;
 
 namespace {
 
@@ -104,7 +104,7 @@ unsigned needed(int mode) {
 
 template <int N>
 void check_blocks(const AvcIntraBlockFn (AvcKernels::*predictors)[9]) {
-  for (unsigned features : feature_sets()) {
+  for (const unsigned features : masks()) {
     AvcKernels table{};
     avc_fill_intra_pred(table, features);
     for (unsigned seed = 0; seed < 400; ++seed) {
@@ -193,7 +193,7 @@ TEST(IntraPrediction, BlocksOf8x8) {
 
 TEST(IntraPrediction, WholeMacroblocks) {
   enum { kDc, kHorizontal, kVertical, kPlane };
-  for (unsigned features : feature_sets()) {
+  for (const unsigned features : masks()) {
     AvcKernels table{};
     avc_fill_intra_pred(table, features);
     for (unsigned seed = 0; seed < 400; ++seed) {

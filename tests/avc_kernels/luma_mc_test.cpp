@@ -5,7 +5,7 @@
 #include "tests/avc_kernels/interpolation.h"
 #include "tests/avc_kernels/motion_cases.h"
 
-using namespace kernel_check;
+using namespace avc_check;
 
 TEST(LumaMotion, PortableFormsFollowTheStandard) {
   AvcKernels table{};
@@ -44,7 +44,7 @@ TEST(LumaMotion, CentreKeepsItsSumsAtTheLimits) {
   AvcKernels portable{};
   avc_fill_luma_mc(portable, 0);
   const int16_t mv[2] = {2, 2};
-  for (unsigned features : feature_sets()) {
+  for (const unsigned features : masks()) {
     AvcKernels table{};
     avc_fill_luma_mc(table, features);
     for (int order = 0; order < 64; ++order) {
@@ -64,5 +64,5 @@ TEST(LumaMotion, CentreKeepsItsSumsAtTheLimits) {
 }
 
 TEST(LumaMotion, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(luma_mc_cases()), "");
+  EXPECT_EQ(difference(luma_mc_cases(), current_table), "");
 }

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "tests/avc_kernels/kernel_check.h"
+#include "tests/avc_kernels/avc_check.h"
 
-namespace kernel_check {
+namespace avc_check {
 
 struct Shape {
   AvcShape shape;
@@ -69,4 +69,4 @@ inline std::vector<Case> chroma_mc_cases() {
   return cases;
 }
 
-}  // namespace kernel_check
+}  // namespace avc_check

@@ -4,9 +4,9 @@
 #include <array>
 #include <cmath>
 
-#include "tests/avc_kernels/kernel_check.h"
+#include "tests/avc_kernels/avc_check.h"
 
-namespace kernel_check {
+namespace avc_check {
 
 // The inverse transforms without their roundings, to find the levels that an encoder would send.
 template <int N>
@@ -234,4 +234,4 @@ inline std::vector<Case> residual_cases() {
   return cases;
 }
 
-}  // namespace kernel_check
+}  // namespace avc_check

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-using namespace kernel_check;
+using namespace avc_check;
 
 namespace {
 
@@ -66,8 +66,9 @@ void add(const AvcKernels& table, const Example& e, bool scaled, uint8_t* dst, i
 }  // namespace
 
 TEST(Residual, LevelsBecomeTheSamplesOfTheStandard) {
-  for (unsigned features : feature_sets()) {
-    avc_use_features(features);
+  for (const FeatureSet& set : feature_sets()) {
+    const NarrowedCpu cpu(set.features);
+    AVCDEC_init_simd_funcs();
     for (const Example& e : kExamples) {
       for (const bool scaled : {false, true}) {
         Levels levels;
@@ -79,7 +80,7 @@ TEST(Residual, LevelsBecomeTheSamplesOfTheStandard) {
         add(AVCDEC_simd_funcs, e, scaled, samples, 16, levels);
         std::vector<int> actual;
         for (size_t i = 0; i < e.expected.size(); ++i) actual.push_back(samples[e.down ? 16 * i : i]);
-        EXPECT_EQ(actual, e.expected) << e.name << (scaled ? ", scaled" : "") << ", features " << features;
+        EXPECT_EQ(actual, e.expected) << e.name << (scaled ? ", scaled" : "") << ", features " << set.name;
       }
     }
   }
@@ -88,8 +89,9 @@ TEST(Residual, LevelsBecomeTheSamplesOfTheStandard) {
 // The mean level of a whole macroblock goes far beyond 16 bits in a damaged stream.
 TEST(Residual, Intra16x16MeansSaturate) {
   const Example highest = {"", k16x16, 51, 100, {}, false, {}};
-  for (unsigned features : feature_sets()) {
-    avc_use_features(features);
+  for (const FeatureSet& set : feature_sets()) {
+    const NarrowedCpu cpu(set.features);
+    AVCDEC_init_simd_funcs();
     for (const bool scaled : {false, true}) {
       Levels levels;
       std::fill_n(levels.dc, 16, int16_t{10});
@@ -102,11 +104,12 @@ TEST(Residual, Intra16x16MeansSaturate) {
 }
 
 TEST(Residual, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(residual_cases()), "");
+  EXPECT_EQ(difference(residual_cases(), current_table), "");
 }
 
 TEST(Residual, LevelsAreZeroAfterwards) {
-  avc_use_features(0);
+  const NarrowedCpu cpu(0);
+  AVCDEC_init_simd_funcs();
   Random random(1);
   for (const Case& kernel : residual_cases()) {
     const Call call = kernel.prepare(random);
@@ -114,5 +117,4 @@ TEST(Residual, LevelsAreZeroAfterwards) {
     const std::vector<uint8_t> written = call.written();
     EXPECT_EQ(std::count(written.end() - 384, written.end(), 0), 384) << kernel.name;
   }
-  avc_use_features(~0u);
 }

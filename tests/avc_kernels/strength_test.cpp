@@ -4,7 +4,7 @@
 
 #include "tests/avc_kernels/deblock_cases.h"
 
-using namespace kernel_check;
+using namespace avc_check;
 
 namespace {
 
@@ -188,17 +188,17 @@ const Example kExamples[] = {
 }  // namespace
 
 TEST(Strength, FollowsTheStandard) {
-  for (unsigned features : feature_sets()) {
-    avc_use_features(features);
+  for (const FeatureSet& set : feature_sets()) {
+    const NarrowedCpu cpu(set.features);
+    AVCDEC_init_simd_funcs();
     for (const Example& e : kExamples) {
       Scene scene(e.lists);
       e.set_up(scene);
-      EXPECT_EQ(scene.edges(), e.edges) << e.name << ", features " << features;
+      EXPECT_EQ(scene.edges(), e.edges) << e.name << ", features " << set.name;
     }
   }
-  avc_use_features(~0u);
 }
 
 TEST(Strength, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(strength_cases(), 2000), "");
+  EXPECT_EQ(difference(strength_cases(), current_table, 2000), "");
 }

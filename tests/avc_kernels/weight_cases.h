@@ -2,7 +2,7 @@
 
 #include "tests/avc_kernels/motion_cases.h"
 
-namespace kernel_check {
+namespace avc_check {
 
 // Weights and offsets as slices carry them: anything that fits a signed byte, the default weight of the denominator, or
 // a pair that implicit weighting derives from distances.
@@ -70,4 +70,4 @@ inline std::vector<Case> weight_cases() {
   return cases;
 }
 
-}  // namespace kernel_check
+}  // namespace avc_check

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-using namespace kernel_check;
+using namespace avc_check;
 
 namespace {
 
@@ -25,7 +25,7 @@ TEST(Weighting, OneListRoundsDownClipsAndAddsTheOffsetLast) {
       {255, 0, -128, 0, -128, 0, 0},  // the limits of 16 bits
       {255, 0, 127, 0, 127, 0, 255},  //
   };
-  for (unsigned features : feature_sets()) {
+  for (const unsigned features : masks()) {
     AvcKernels table{};
     avc_fill_weighted(table, features);
     for (const Sample& s : kSamples) {
@@ -49,7 +49,7 @@ TEST(Weighting, TwoListsKeepTheFullSum) {
       {200, 200, 128, 128, 0, 8, 200},  //
       {255, 255, 127, 127, -128, 8, 125}, {100, 120, 1, 1, -1, 1, 109},
   };
-  for (unsigned features : feature_sets()) {
+  for (const unsigned features : masks()) {
     AvcKernels table{};
     avc_fill_weighted(table, features);
     for (const Sample& s : kSamples) {
@@ -65,5 +65,5 @@ TEST(Weighting, TwoListsKeepTheFullSum) {
 }
 
 TEST(Weighting, EveryFormEqualsThePortableOne) {
-  EXPECT_EQ(difference(weight_cases()), "");
+  EXPECT_EQ(difference(weight_cases(), current_table), "");
 }

@@ -8,6 +8,7 @@
 #include <random>
 #include <thread>
 
+#include "common/Sanitizers.h"
 #include "tests/player/KnownRecording.h"
 #include "tests/support/Measure.h"
 
@@ -352,7 +353,7 @@ void PlayAtEverySpeed(double& ms) {
   double worst = 0;
   for (size_t i = 0; i < std::size(kSpeeds); ++i) {
     SCOPED_TRACE(kSpeeds[i]);
-#ifdef __SANITIZE_THREAD__
+#if ZELVO_THREAD_SANITIZER
     if (kSpeeds[i] > 1) break;  // it leaves a processor less than a hundred of these pictures a second
 #endif
     const std::vector<Shown> shown = recordings[i]->GetPlayer().TakeShown();

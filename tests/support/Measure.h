@@ -11,6 +11,8 @@
 #include <limits>
 #include <thread>
 
+#include "common/Sanitizers.h"
+
 // How many times as long as alone a busy thread takes on this machine, while the object lives: others want the
 // processors too.
 class Slowness {
@@ -52,7 +54,7 @@ class Slowness {
 // of them; where it is busy all the time, the limit grows as it slows down, and only gross faults can be told.
 // A measurement that leaves its value alone has seen too little.
 inline testing::AssertionResult KeepsBelow(double limit, const std::function<void(double& ms)>& measure) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#if ZELVO_ADDRESS_SANITIZER || ZELVO_THREAD_SANITIZER
   limit *= 2;
 #endif
   constexpr int kAttempts = 5;

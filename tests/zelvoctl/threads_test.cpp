@@ -13,6 +13,7 @@
 #include <string>
 #include <thread>
 
+#include "common/Sanitizers.h"
 #include "tests/zelvoctl/PortFunctions.h"
 
 namespace {
@@ -20,7 +21,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int kPorts = 500;
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#if ZELVO_ADDRESS_SANITIZER || ZELVO_THREAD_SANITIZER
 constexpr bool kIsSanitized = true;
 #else
 constexpr bool kIsSanitized = false;

@@ -1,19 +1,21 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "codecs/avc/avc_kernels.h"
+#include "codecs/support/cpu.h"
 
 // How kernels are compared with their portable forms, and timed beside them.
 //
-// Each family lists its kernels as cases in a header of its own (<family>_cases.h). A case makes up the data of one
-// call; the test makes the call with the forms of different features and compares everything it may have written, the
-// measurement in bench/ repeats it.
+// Each family of a codec's kernels lists its kernels as cases in a header of its own (<family>_cases.h). A case makes
+// up the data of one call; the test makes the call with the forms of different features and compares everything it may
+// have written, the measurement in bench/ repeats it.
 namespace kernel_check {
 
 class Random {
@@ -68,49 +70,77 @@ struct Source {
   const uint8_t* at() const { return block.get() + start; }
 };
 
-struct Call {
-  std::function<void(const AvcKernels&)> run;  // through the table of the process
+template <class Table>
+struct CallOf {
+  std::function<void(const Table&)> run;
   std::function<std::vector<uint8_t>()> written;
 };
 
-struct Case {
+template <class Table>
+struct CaseOf {
   std::string name;
-  std::function<Call(Random&)> prepare;
+  std::function<CallOf<Table>(Random&)> prepare;
 };
 
-// Feature sets worth a table of their own, as far as this processor has them; the portable one first.
-inline std::vector<unsigned> feature_sets() {
-  std::vector<unsigned> sets;
-  for (unsigned features : {0u, 1u, 3u, 7u, 23u}) {
-    if ((features & H264_cpu_id()) == features) sets.push_back(features);
+struct FeatureSet {
+  const char* name;
+  unsigned features;
+};
+
+// The generations of processors, as far as this one has their features; the portable one first.
+inline std::vector<FeatureSet> feature_sets() {
+  constexpr FeatureSet kAdditions[] = {{"portable", 0},
+                                       {"mmx", kCpuMmx},
+                                       {"sse", kCpuSse},
+                                       {"sse2", kCpuSse2},
+                                       {"ssse3", kCpuSse3 | kCpuSsse3},
+                                       {"sse4", kCpuSse41 | kCpuSse42},
+                                       {"avx2", kCpuAvx | kCpuAvx2}};
+  std::vector<FeatureSet> sets;
+  unsigned features = 0;
+  for (const FeatureSet& addition : kAdditions) {
+    features |= addition.features;
+    if ((features & CpuFeatures()) == features) sets.push_back({addition.name, features});
   }
   return sets;
 }
 
+// Calls visit(set, table) with the processor narrowed to each feature set that has a table of its own. make_table()
+// gives a codec's table for the processor as it then appears.
+template <class MakeTable, class Visit>
+void for_each_table(MakeTable make_table, Visit visit) {
+  std::optional<decltype(make_table())> before;
+  for (const FeatureSet& set : feature_sets()) {
+    const NarrowedCpu cpu(set.features);
+    const auto table = make_table();
+    if (!before || std::memcmp(&*before, &table, sizeof table) != 0) visit(set, table);
+    before = table;
+  }
+}
+
 // The first difference from the portable form in so many calls of each case and feature set, or nothing.
-inline std::string difference(const std::vector<Case>& cases, unsigned calls = 400) {
+template <class Table, class MakeTable>
+std::string difference(const std::vector<CaseOf<Table>>& cases, MakeTable make_table, unsigned calls = 400) {
   std::vector<size_t> expected;
   std::string found;
-  for (unsigned features : feature_sets()) {
-    avc_use_features(features);
-    auto portable = expected.begin();
-    for (const Case& kernel : cases) {
+  for_each_table(make_table, [&](const FeatureSet& set, const Table& table) {
+    size_t number = 0;
+    for (const CaseOf<Table>& kernel : cases) {
       for (unsigned seed = 0; seed < calls; ++seed) {
         Random random(seed);
-        const Call call = kernel.prepare(random);
-        call.run(AVCDEC_simd_funcs);
+        const CallOf<Table> call = kernel.prepare(random);
+        call.run(table);
         const std::vector<uint8_t> written = call.written();
         const size_t hash =
             std::hash<std::string_view>()({reinterpret_cast<const char*>(written.data()), written.size()});
-        if (features == 0) {
+        if (set.features == 0) {
           expected.push_back(hash);
-        } else if (hash != *portable++ && found.empty()) {
-          found = kernel.name + ", features " + std::to_string(features) + ", seed " + std::to_string(seed);
+        } else if (hash != expected[number++] && found.empty()) {
+          found = kernel.name + ", " + set.name + ", seed " + std::to_string(seed);
         }
       }
     }
-  }
-  avc_use_features(~0u);
+  });
   return found;
 }
 

@@ -6,18 +6,21 @@
 
 // Loads, stores and arithmetic for kernels that work on 4, 8 or 16 samples at a time. A load or store touches exactly
 // the bytes it names and needs no alignment.
+//
+// Files of several instruction sets include this. All of it is inlined, so that the linker has no copy with wider
+// instructions to pick for everybody.
 
 #if defined(__SSE2__)
-#define AVC_LANES 1
+#define ZELVO_LANES 1
 #include <emmintrin.h>
 
-namespace avc {
+namespace lanes {
 
 // Eight signed 16-bit lanes with the operators of the language.
 using Words8 = int16_t __attribute__((vector_size(16)));
 
 template <int BYTES>
-inline __m128i load(const void* from) {
+[[gnu::always_inline]] inline __m128i load(const void* from) {
   static_assert(BYTES == 4 || BYTES == 8 || BYTES == 16);
   if constexpr (BYTES == 16) {
     return _mm_loadu_si128(static_cast<const __m128i*>(from));
@@ -31,7 +34,7 @@ inline __m128i load(const void* from) {
 }
 
 template <int BYTES>
-inline void store(void* to, __m128i value) {
+[[gnu::always_inline]] inline void store(void* to, __m128i value) {
   static_assert(BYTES == 4 || BYTES == 8 || BYTES == 16);
   if constexpr (BYTES == 16) {
     _mm_storeu_si128(static_cast<__m128i*>(to), value);
@@ -44,34 +47,34 @@ inline void store(void* to, __m128i value) {
 }
 
 // The low (high) 8 bytes as unsigned 16-bit lanes.
-inline __m128i widen(__m128i bytes) {
+[[gnu::always_inline]] inline __m128i widen(__m128i bytes) {
   return _mm_unpacklo_epi8(bytes, _mm_setzero_si128());
 }
-inline __m128i widen_high(__m128i bytes) {
+[[gnu::always_inline]] inline __m128i widen_high(__m128i bytes) {
   return _mm_unpackhi_epi8(bytes, _mm_setzero_si128());
 }
 
 // LANES samples as 16-bit lanes.
 template <int LANES>
-inline __m128i load_wide(const uint8_t* from) {
+[[gnu::always_inline]] inline __m128i load_wide(const uint8_t* from) {
   static_assert(LANES == 4 || LANES == 8);
   return widen(load<LANES>(from));
 }
 
 // LANES 16-bit lanes clipped to samples.
 template <int LANES>
-inline void store_clipped(uint8_t* to, __m128i words) {
+[[gnu::always_inline]] inline void store_clipped(uint8_t* to, __m128i words) {
   static_assert(LANES == 4 || LANES == 8);
   store<LANES>(to, _mm_packus_epi16(words, words));
 }
 
-}  // namespace avc
+}  // namespace lanes
 #endif
 
-namespace avc {
+namespace lanes {
 
-inline uint8_t clip255(int value) {
+[[gnu::always_inline]] inline uint8_t clip255(int value) {
   return static_cast<uint8_t>(value < 0 ? 0 : value > 255 ? 255 : value);
 }
 
-}  // namespace avc
+}  // namespace lanes

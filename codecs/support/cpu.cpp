@@ -1,0 +1,46 @@
+#include "codecs/support/cpu.h"
+
+#include <atomic>
+
+namespace {
+
+std::atomic<unsigned> g_allowed = ~0u;
+
+unsigned AskProcessor() {
+  unsigned features = 0;
+#if defined(__SSE2__)
+  __builtin_cpu_init();
+  if (__builtin_cpu_supports("mmx")) features |= kCpuMmx;
+  if (__builtin_cpu_supports("sse")) features |= kCpuSse;
+  if (__builtin_cpu_supports("sse2")) features |= kCpuSse2;
+  if (__builtin_cpu_supports("sse3")) features |= kCpuSse3;
+  if (__builtin_cpu_supports("ssse3")) features |= kCpuSsse3;
+  if (__builtin_cpu_supports("sse4.1")) features |= kCpuSse41;
+  if (__builtin_cpu_supports("sse4.2")) features |= kCpuSse42;
+  if (__builtin_cpu_supports("avx")) features |= kCpuAvx;
+  if (__builtin_cpu_supports("avx2")) features |= kCpuAvx2;
+#endif
+  return features;
+}
+
+}  // namespace
+
+unsigned CpuFeatures() {
+  static const unsigned features = AskProcessor();
+  return features & g_allowed;
+}
+
+unsigned CpuFeaturesAs(std::initializer_list<CpuFeatureBit> numbering) {
+  const unsigned features = CpuFeatures();
+  unsigned mask = 0;
+  for (const auto& [feature, bit] : numbering) {
+    if (features & feature) mask |= bit;
+  }
+  return mask;
+}
+
+NarrowedCpu::NarrowedCpu(unsigned features) : before_(g_allowed.exchange(features)) {}
+
+NarrowedCpu::~NarrowedCpu() {
+  g_allowed = before_;
+}
