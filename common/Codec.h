@@ -35,9 +35,10 @@ struct _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU {
   const uint8_t* stream;
   uint32_t stream_length;
   uint32_t* frame_info;  // words of the codec's own, or null
-  uint32_t reserved[6];
-  uint32_t attribute;  // written by H.264
-  uint32_t nv12;       // 1: one plane of Cb and Cr in turn instead of two
+  uint32_t reserved[5];
+  uint32_t order_reset;  // written by H.264: the order counts behind this picture take its own as 0
+  uint32_t attribute;    // written by H.264 and HEVC: the order count
+  uint32_t nv12;         // 1: one plane of Cb and Cr in turn instead of two
 };
 
 struct _VEK_VIDEO_INFORMATION_STRU {

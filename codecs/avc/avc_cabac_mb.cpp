@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "codecs/avc/avc_cabac.h"
 #include "codecs/avc/avc_mb_layer.h"
 #include "codecs/avc/avc_motion.h"
 #include "codecs/avc/avc_syntax.h"
+#include "codecs/support/cabac.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <cstdlib>
 
-#include "codecs/avc/avc_cabac.h"
 #include "codecs/avc/avc_partition.h"
+#include "codecs/support/cabac.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include <cstring>
 
-#include "codecs/avc/avc_cabac.h"
 #include "codecs/avc/avc_cabac_mb.h"
 #include "codecs/avc/avc_mb_layer.h"
 #include "codecs/avc/avc_scan.h"
+#include "codecs/support/cabac.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include "codecs/avc/avc_cavlc_mb.h"
 
+#include "codecs/avc/avc_cavlc_tables.h"
 #include "codecs/avc/avc_mb_layer.h"
 #include "codecs/avc/avc_motion.h"
 #include "codecs/avc/avc_syntax.h"
@@ -14,15 +15,6 @@ constexpr uint16_t AVCDEC_BSLICE_MBTYPE_MAP[23] = {
 };
 
 constexpr uint32_t kIntraPcm = 25;
-
-// coded_block_pattern by its code: intra NxN, inter.
-constexpr uint8_t AVCDEC_NCBP[48][2] = {
-    {47, 0},  {31, 16}, {15, 1},  {0, 2},   {23, 4},  {27, 8},  {29, 32}, {30, 3},  {7, 5},   {11, 10},
-    {13, 12}, {14, 15}, {39, 47}, {43, 7},  {45, 11}, {46, 13}, {16, 14}, {3, 6},   {5, 9},   {10, 31},
-    {12, 35}, {19, 37}, {21, 42}, {26, 44}, {28, 33}, {35, 34}, {37, 36}, {42, 40}, {44, 39}, {1, 43},
-    {2, 45},  {4, 46},  {8, 17},  {17, 18}, {18, 20}, {20, 24}, {24, 19}, {6, 21},  {9, 26},  {22, 28},
-    {25, 23}, {32, 27}, {33, 29}, {34, 30}, {36, 22}, {40, 25}, {38, 38}, {41, 41},
-};
 
 bool read_intra_type(AVCDEC_CONTEXT* ctx, uint32_t type) {
   AVCDEC_MB_RECORD& mb = *ctx->cur_mb;

@@ -28,22 +28,22 @@ class MacroblockEdges {
   AvcEdgeParam params_[3][3];
 };
 
-inline uint32_t edge_strengths(const uint8_t* strength, int edge) {
+[[gnu::always_inline]] inline uint32_t edge_strengths(const uint8_t* strength, int edge) {
   uint32_t all;
   std::memcpy(&all, strength + 4 * edge, sizeof all);
   return all;
 }
 constexpr uint32_t kStrongEdge = 0x04040404;
 
-template <class Filters, bool VERTICAL>
-inline void deblock_direction(uint8_t* luma, uint8_t* chroma, int stride, const uint8_t* strength,
-                              const AvcEdgeParam* outer, const AvcEdgeParam* inner) {
+template <class Filters, bool VERTICAL, class Param>
+inline void deblock_direction(uint8_t* luma, uint8_t* chroma, int stride, const uint8_t* strength, const Param* outer,
+                              const Param* inner) {
   const ptrdiff_t luma_step = VERTICAL ? 4 : 4 * ptrdiff_t{stride};
   const ptrdiff_t inner_chroma = VERTICAL ? 8 : 4 * ptrdiff_t{stride};
   for (int edge = 0; edge < 4; ++edge) {
     const uint32_t strengths = edge_strengths(strength, edge);
     if (strengths == 0) continue;
-    const AvcEdgeParam* param = edge == 0 ? outer : inner;
+    const Param* param = edge == 0 ? outer : inner;
     uint8_t* const luma_at = luma + edge * luma_step;
     uint8_t* const chroma_at = chroma + (edge / 2) * inner_chroma;
     if (strengths == kStrongEdge) {

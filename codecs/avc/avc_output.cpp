@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "codecs/avc/avc_decoder.h"
@@ -23,6 +24,9 @@ void AVCDEC_get_display_frame(AVCDEC_CONTEXT* ctx, _VEK_VIDEO_DECODER_PROCESS_PA
   record->width = static_cast<uint32_t>(width);
   record->height = static_cast<uint32_t>(ctx->height);
   record->attribute = static_cast<uint32_t>(ctx->frame->output_poc);
+  constexpr uint8_t kForgetAll = 5;
+  record->order_reset =
+      std::count(ctx->frame->mmco_operations, ctx->frame->mmco_operations + ctx->frame->mmco_count, kForgetAll) > 0;
 
   const ptrdiff_t line = ctx->width + 2 * kAvcSideBorder;
   const uint8_t* luma = ctx->cur_pic->luma + kAvcLumaBorder * line + kAvcSideBorder;

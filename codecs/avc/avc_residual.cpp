@@ -113,8 +113,7 @@ void add_intra16x16(uint8_t* dst, const int16_t* dc, int16_t* levels, int stride
       int16_t* block = levels + avc::quadrant_levels(q) + avc::block_levels(b);
       block[0] = dc[(block - levels) / 16];
       if (!has_ac && block[0] == 0) continue;
-      AVCDEC_simd_funcs.idct4x4(dst + avc::quadrant_samples(q, stride) + avc::block_samples(b, stride), block, stride,
-                                has_ac);
+      AVCDEC_idct4x4_c(dst + avc::quadrant_samples(q, stride) + avc::block_samples(b, stride), block, stride, has_ac);
     }
   }
 }

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "codecs/avc/avc_kernels.h"
+#include "codecs/support/cabac.h"
 #include "common/BitReader.h"
 #include "common/Codec.h"
 
@@ -204,13 +205,7 @@ struct AVCDEC_BITSTREAM {
   uint64_t total_bits;  // payload bits: without the stop bit and what follows it
 };
 
-// The arithmetic decoder; its fields belong to avc_cabac.
-struct AVCDEC_CABAC {
-  uint64_t low;
-  uint64_t range;
-  int64_t past_end;     // next byte to take, counted from the end. Above 0: zeros were taken instead of data; more than
-                        // 8 of them mean damaged data
-  const uint8_t* end;   // of the slice's data
+struct AVCDEC_CABAC : CabacEngine {
   uint8_t states[464];  // (pStateIdx << 1) | valMPS of ctxIdx 0 to 459
 };
 

@@ -18,4 +18,20 @@ inline constexpr Rounders kMpegRounders = {65536, 3597, 2260, 1203, 0, 120, 512,
 // forms in idct_lanes.h. Results lie in -512 to 511.
 void packed_transform(int16_t* block, const Rounders& rounders);
 
+enum class Output { kStore, kStoreAboveGrey, kAdd };
+
+// Transforms count blocks that follow each other, writes each to its own 8x8 samples, clipped, and leaves it cleared.
+using BlockKernel = void(int16_t* blocks, uint8_t* const* targets, const uint32_t* strides, int count);
+
+struct BlockKernels {
+  BlockKernel* store;
+  BlockKernel* store_above_grey;  // 128 higher
+  BlockKernel* add;               // to the samples that are there
+};
+
+// For a mask of CpuFeature: the packed transform with kMpegRounders where there is SSE2, else the integer transform.
+BlockKernels block_kernels(unsigned features);
+// The packed transform in plain loops: what the vector forms are checked against.
+BlockKernels plain_packed_kernels();
+
 }  // namespace idct

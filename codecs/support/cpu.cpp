@@ -2,6 +2,10 @@
 
 #include <atomic>
 
+#if defined(__SSE2__)
+#include <cpuid.h>
+#endif
+
 namespace {
 
 std::atomic<unsigned> g_allowed = ~0u;
@@ -28,6 +32,14 @@ unsigned AskProcessor() {
 unsigned CpuFeatures() {
   static const unsigned features = AskProcessor();
   return features & g_allowed;
+}
+
+std::array<uint32_t, 4> CpuidLeaf([[maybe_unused]] uint32_t leaf, [[maybe_unused]] uint32_t sub_leaf) {
+  std::array<uint32_t, 4> registers{};
+#if defined(__SSE2__)
+  __get_cpuid_count(leaf, sub_leaf, &registers[0], &registers[1], &registers[2], &registers[3]);
+#endif
+  return registers;
 }
 
 unsigned CpuFeaturesAs(std::initializer_list<CpuFeatureBit> numbering) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <cstdint>
 #include <initializer_list>
 
 // The one place that asks the processor what it can do.
@@ -17,6 +19,9 @@ enum CpuFeature : unsigned {
 };
 
 unsigned CpuFeatures();
+
+// EAX to EDX of a CPUID leaf; zeros for a leaf that the processor doesn't have. Never narrowed.
+std::array<uint32_t, 4> CpuidLeaf(uint32_t leaf, uint32_t sub_leaf);
 
 struct CpuFeatureBit {
   CpuFeature feature;

@@ -4,8 +4,32 @@
 #include <cstdint>
 #include <cstring>
 
-#include "codecs/avc/avc_cabac_tables.h"
-#include "codecs/avc/avc_types.h"
+// The binary arithmetic decoder that H.264 and H.265 have in common.
+
+// What a bin needs, addressed by the context's state byte (pStateIdx << 1 | valMPS) as it stands.
+struct CabacTables {
+  // Range of the unlikely value and, 8 bits above, the places by which it is scaled up afterwards: 16 bits for each
+  // value of the two bits below the range's highest. So the state, known early, is all that a load waits for.
+  uint64_t unlikely[128];
+  uint8_t next_state[256];  // 128 + state after the likely value, 127 - state after the other
+};
+extern const CabacTables cabac_tables;
+
+// The state byte of a context at the start of a slice.
+inline uint8_t cabac_initial_state(int slope, int offset, int qp) {
+  int state = 2 * (((slope * qp) >> 4) + offset) - 127;
+  state ^= state >> 31;
+  return static_cast<uint8_t>(state > 124 ? 124 + (state & 1) : state);
+}
+
+// The decoder between two readers. A codec derives from it and adds the state bytes of its contexts as `states`.
+struct CabacEngine {
+  uint64_t low;
+  uint64_t range;
+  int64_t past_end;    // next byte to take, counted from the end. Above 0: zeros were taken instead of data; more than
+                       // 8 of them mean damaged data
+  const uint8_t* end;  // of the slice's data
+};
 
 // The arithmetic decoder while it reads: a function that decodes bins makes one, which keeps the engine in registers
 // and puts it back at the end. Only one may live at a time.
@@ -14,20 +38,29 @@
 // marks their end, then zeros. So low never equals a scaled range, and an empty lower half means it is time to read on.
 class CabacReader {
  public:
-  explicit CabacReader(AVCDEC_CABAC& cabac)
+  template <class Cabac>
+  explicit CabacReader(Cabac& cabac)
       : low_(cabac.low),
         range_(static_cast<uint32_t>(cabac.range)),
         past_end_(cabac.past_end),
         end_(cabac.end),
         states_(cabac.states),
         cabac_(cabac) {}
-  ~CabacReader() {
+  ~CabacReader() { Store(); }
+  CabacReader(const CabacReader&) = delete;
+  CabacReader& operator=(const CabacReader&) = delete;
+
+  // Between these two, another reader may live.
+  void Store() {
     cabac_.low = low_;
     cabac_.range = range_;
     cabac_.past_end = past_end_;
   }
-  CabacReader(const CabacReader&) = delete;
-  CabacReader& operator=(const CabacReader&) = delete;
+  void Load() {
+    low_ = cabac_.low;
+    range_ = static_cast<uint32_t>(cabac_.range);
+    past_end_ = cabac_.past_end;
+  }
 
   uint8_t* States() const { return states_; }
 
@@ -42,7 +75,7 @@ class CabacReader {
   unsigned Decision(unsigned context) { return Decision(states_ + context); }
   [[gnu::always_inline]] unsigned Decision(uint8_t* state) {
     int32_t s = *state;
-    const uint64_t lps = h264_cabac_tables.unlikely[s] >> (range_ >> 2 & 0x30);
+    const uint64_t lps = cabac_tables.unlikely[s] >> (range_ >> 2 & 0x30);
     const uint32_t lps_range = static_cast<uint8_t>(lps), lps_places = static_cast<uint8_t>(lps >> 8);
     const uint32_t mps_range = range_ - lps_range, mps_places = mps_range >> 8 ^ 1;
     const uint64_t scaled = uint64_t{mps_range} << kShift;
@@ -52,7 +85,7 @@ class CabacReader {
     low_ -= scaled & static_cast<uint64_t>(unlikely);
     range_ = mps_range + ((lps_range - mps_range) & mask);
     s ^= static_cast<int32_t>(unlikely);
-    *state = h264_cabac_tables.next_state[128 + s];
+    *state = cabac_tables.next_state[128 + s];
     Shift(mps_places + ((lps_places - mps_places) & mask));
     return static_cast<unsigned>(s) & 1;
   }
@@ -62,6 +95,20 @@ class CabacReader {
   int32_t Signed(int32_t value) {
     const int32_t mask = BypassMask();
     return (value ^ mask) - mask;
+  }
+
+  // Bypass bins are the digits of the offset divided by the range, so that up to kMostBins come at once.
+  static constexpr unsigned kMostBins = 22;
+  uint32_t PeekBypass(unsigned count) const { return static_cast<uint32_t>(low_ >> (kShift - count)) / range_; }
+  // bins: the first count of those peeked.
+  void TakeBypass(uint32_t bins, unsigned count) {
+    low_ = (low_ << count) - (uint64_t{bins * range_} << kShift);
+    if (static_cast<uint32_t>(low_) == 0) Refill();
+  }
+  uint32_t Bypass(unsigned count) {
+    const uint32_t bins = PeekBypass(count);
+    TakeBypass(bins, count);
+    return bins;
   }
 
   unsigned Terminal() {
@@ -129,5 +176,5 @@ class CabacReader {
   int64_t past_end_;
   const uint8_t* end_;
   uint8_t* states_;
-  AVCDEC_CABAC& cabac_;
+  CabacEngine& cabac_;
 };

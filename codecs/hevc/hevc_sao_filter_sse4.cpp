@@ -1,0 +1,10 @@
+#if defined(__SSE2__)
+#include "codecs/hevc/hevc_sao_filter_lanes.h"
+
+template <int DEPTH>
+void hevc_fill_sao_sse4(HEVCDEC_dsp_table& table) {
+  fill_sao<DEPTH>(table);
+}
+template void hevc_fill_sao_sse4<8>(HEVCDEC_dsp_table&);
+template void hevc_fill_sao_sse4<10>(HEVCDEC_dsp_table&);
+#endif
