@@ -68,6 +68,10 @@ uint32_t AR_GetStock(void* handle) {
   const SoundUse use;
   return handle && use ? static_cast<CAudioManager*>(handle)->output.GetStock() : 0;
 }
+uint32_t AR_GetBufferDataSize(void* handle, uint32_t* size) {
+  if (handle && !size) return kSoundParameter;
+  return With(handle, [](COpenAlRender& output) { return output.GetBufferDataSize(); });
+}
 uint32_t AR_Play(void* handle) {
   return With(handle, [](COpenAlRender& output) { return output.Play(); });
 }

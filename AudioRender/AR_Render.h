@@ -47,6 +47,8 @@ uint32_t AR_EmptyBuffer(void* handle);
 bool AR_IsHeard(void* handle);
 // For how many ms it still will.
 uint32_t AR_GetStock(void* handle);
+// Tells only whether the output is open: OpenAL has no such figure, and size stays as it is.
+uint32_t AR_GetBufferDataSize(void* handle, uint32_t* size);
 uint32_t AR_Play(void* handle);
 uint32_t AR_Stop(void* handle);
 uint32_t AR_SetVolume(void* handle, uint16_t volume);

@@ -15,6 +15,7 @@ class COpenAlRender {
   uint32_t EmptyBuffer();
   bool IsHeard() const;
   uint32_t GetStock() const;
+  uint32_t GetBufferDataSize() const { return initialised_ ? kSoundOk : kSoundNotOpen; }
   uint32_t Play();
   uint32_t Stop();
   uint32_t SetVolume(uint16_t volume);

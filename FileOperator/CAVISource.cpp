@@ -51,12 +51,12 @@ bool CAVISource::OpenDemux() {
   return AVIDEMUX_Create(&chunk_, &demux_) == kAviOk;
 }
 
-bool CAVISource::IsKeyFrame() const {
+VIDEO_CODEC_INFO CAVISource::InspectChunk() const {
   const uint32_t codec = chunk_.codec == kAviH264 ? uint32_t{kCodecH264} : uint32_t{kCodecMpeg4};
-  if (chunk_.codec != kAviH264 && chunk_.codec != kAviMpeg4) return false;
+  if (chunk_.codec != kAviH264 && chunk_.codec != kAviMpeg4) return {};
   VIDEO_CODEC_INFO info = {};
   _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec, chunk_.frame_buffer, chunk_.frame_size, &info);
-  return info.frame_type == kFrameI;
+  return info;
 }
 
 bool CAVISource::SetFileIndex() {
@@ -72,8 +72,9 @@ bool CAVISource::ListKeyFrames() {
     if (IsStopped() || AVIDEMUX_Process(&chunk_, demux_) != kAviOk) return false;
     const uint32_t before = std::exchange(frame, chunk_.video_frame_number);
     if (before > frame) TellRevised();
-    if (!IsKeyFrame()) continue;
-    keys_.AddToList({.time_stamp = chunk_.time, .frame_number = frame, .length = chunk_.frame_size});
+    const VIDEO_CODEC_INFO info = InspectChunk();
+    if (info.frame_type != kFrameI) continue;
+    keys_.AddToList({.time_stamp = chunk_.time, .frame_number = frame, .length = chunk_.frame_size, .codec = info});
   }
   return true;
 }

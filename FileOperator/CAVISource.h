@@ -17,7 +17,7 @@ class CAVISource final : public IFileOpSource {
   bool OpenDemux();
   void CloseDemux();
   bool ListKeyFrames();
-  bool IsKeyFrame() const;
+  VIDEO_CODEC_INFO InspectChunk() const;
 
   _AVIDEMUX_PARAM_ chunk_ = {};
   std::vector<uint8_t> index_;

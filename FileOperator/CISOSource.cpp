@@ -20,6 +20,8 @@ uint32_t CISOSource::GetFileInfo() {
   const auto payload = std::span<const uint8_t>(box).subspan(zelvo::iso::Box::kHeader);
   zelvo::iso::Movie movie;
   if (read_moov_box(payload, false, &movie) != kIsoOk) return kFileNotSupported;
+  // Its tables hold only the first part, which would pass for the whole.
+  if (movie.may_have_fragments && zelvo::iso::HasFragments(file_)) return kFileNotSupported;
 
   FILEANA_INFO& info = description_.Info();
   info.filled = 1;

@@ -48,7 +48,7 @@ uint32_t CMPEG2PSSource::GetFileInfo() {
     if (!frames.Next(&frame)) return kFileError;
     has_audio |= frame.type == ProgramFrames::kAudio;
   } while (frame.type != ProgramFrames::kI || !frames.HasMap());
-  first_key_ = frame.position;
+  first_key_ = frames.MapPosition(frame);
   first_time_ = frame.time / kTicksPerMs;
   first_frame_ = frame.number;
   numbered_ = frames.IsMakers();
@@ -97,14 +97,17 @@ bool CMPEG2PSSource::SetFileIndex() {
   bool has_key = false;
   uint64_t last_i_position = 0;
   uint32_t last_i_length = 0;
-  // A key frame reaches to the next frame.
+  // A recorder's key frame reaches to the next frame. Those of others may share their packets.
   auto add_key = [&](uint64_t end) {
     if (!std::exchange(has_key, false)) return;
+    if (!numbered_) end = key.end;
+    if (!numbered_ && keys_.GetNodeCount() == 0) key.position = first_key_;
     CKeyFrameList::Entry entry{.file_position = key.position,
                                .time_stamp = key.time / kTicksPerMs - first_time_,
                                .frame_number = key.number - (numbered_ ? first_frame_ : 0),
                                .length = static_cast<uint32_t>(end - key.position),
-                               .time = key.device_time};
+                               .time = key.device_time,
+                               .codec = key.codec};
     if (key.type == ProgramFrames::kI) {
       last_i_position = key.position;
       last_i_length = entry.length;

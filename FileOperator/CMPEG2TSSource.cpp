@@ -10,8 +10,7 @@ namespace {
 
 constexpr uint64_t kLeastFile = 1024;
 constexpr uint64_t kLargestFile = uint64_t{1} << 32;
-constexpr uint64_t kLastPart = 8 << 20;  // where the last frames are looked for
-constexpr size_t kLargestFrame = 2048000;
+constexpr uint64_t kLastPart = 8 << 20;    // where the last frames are looked for
 constexpr uint64_t kFrameInterval = 1800;  // ticks
 
 struct Frame {
@@ -19,8 +18,8 @@ struct Frame {
   uint64_t end;
   uint32_t type;  // MEDIA_FRAME_TYPE
   uint64_t time;  // ticks
-  uint32_t width;
-  uint32_t height;
+  VIDEO_CODEC_INFO codec;
+  MEDIA_SYSTEM_TIME device_time;
 
   uint64_t ShownMs() const { return (time - (type == kFrameB ? kFrameInterval : 0)) / kTicksPerMs; }
 };
@@ -32,7 +31,7 @@ class Frames {
 
   void MoveTo(uint64_t position) {
     packets_.MoveTo(position);
-    gathered_.clear();
+    video_.Jump();
     clock_.Jump();
   }
   bool HasAudio() const { return has_audio_; }
@@ -41,8 +40,20 @@ class Frames {
 
   // False at the end of the file.
   bool Next(Frame* frame) {
-    MpegPackets::Packet packet;
-    while (packets_.Next(&packet)) {
+    for (MainVideo::Frame found;;) {
+      if (!video_.Next(&found)) {
+        if (ReadVideo()) continue;
+        if (!video_.Last(&found)) return false;
+      }
+      if (Type(found, frame)) return true;
+    }
+  }
+
+ private:
+  // One more payload.
+  bool ReadVideo() {
+    time_before_ = device_time_;
+    for (MpegPackets::Packet packet; packets_.Next(&packet);) {
       if (!packet.payload) {
         const bool is_association = (packet.data[1] & 0x1F) == 0 && packet.data[2] == 0;
         if (is_association) tables_ = std::min(tables_, packet.position);
@@ -53,44 +64,30 @@ class Frames {
         has_audio_ |= codec != kCodecNone && !IsVideoCodec(codec);
         continue;
       }
-      const bool complete = !gathered_.empty() && packet.payload->pts != pts_ && Type(frame);
-      if (gathered_.empty() || packet.payload->pts != pts_) {
-        codec_ = codec;
-        pts_ = packet.payload->pts;
-        position_ = packet.position;
-        gathered_.clear();
-      }
-      const size_t room = kLargestFrame - gathered_.size();
-      const uint8_t* data = packet.payload->data;
-      gathered_.insert(gathered_.end(), data, data + std::min<size_t>(packet.payload->length, room));
-      end_ = packet.End();
-      if (complete) return true;
+      if (packet.payload->maker) device_time_ = packet.payload->maker->program->maker.device.time;
+      video_.Take(*packet.payload, {packet.position, packet.End()});
+      return true;
     }
-    const bool complete = !gathered_.empty() && Type(frame);
-    gathered_.clear();
-    return complete;
+    return false;
   }
 
- private:
-  // What has been gathered. False when it is no frame.
-  bool Type(Frame* frame) {
+  // False when it is no frame.
+  bool Type(const MainVideo::Frame& found, Frame* frame) {
     VIDEO_CODEC_INFO info = {};
-    _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec_, gathered_.data(), static_cast<uint32_t>(gathered_.size()),
-                                                  &info);
+    _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(found.codec, found.data.data(),
+                                                  static_cast<uint32_t>(found.data.size()), &info);
     if (info.frame_type != kFrameI && info.frame_type != kFrameP && info.frame_type != kFrameB) return false;
-    const uint64_t shown = clock_.Take(pts_);
-    *frame = {position_,  end_,       info.frame_type, shown + (info.frame_type == kFrameB ? kFrameInterval : 0),
-              info.width, info.height};
+    const uint64_t time = clock_.Take(found.pts) + (info.frame_type == kFrameB ? kFrameInterval : 0);
+    *frame = {found.position, found.end, info.frame_type, time, info, time_before_};
     return true;
   }
 
   MpegPackets packets_;
+  MainVideo video_;
   UnwrappedClock clock_;
-  std::vector<uint8_t> gathered_;
-  uint32_t codec_ = 0;
-  uint32_t pts_ = 0;
-  uint64_t position_ = 0;
-  uint64_t end_ = 0;
+  MEDIA_SYSTEM_TIME device_time_ = {};
+  // At the payload before the latest: the tables in front of that one are the next frame's.
+  MEDIA_SYSTEM_TIME time_before_ = {};
   uint64_t tables_ = UINT64_MAX;
   bool has_audio_ = false;
 };
@@ -108,8 +105,8 @@ uint32_t CMPEG2TSSource::GetFileInfo() {
   first_time_ = frame.time / kTicksPerMs;
 
   FILEANA_INFO& info = description_.Info();
-  info.width = frame.width;
-  info.height = frame.height;
+  info.width = frame.codec.width;
+  info.height = frame.codec.height;
   info.data_start = static_cast<uint32_t>(first_key_);
   FILEANA_VIDEO_INFO& video = description_.Video();
   video.first_frame = video.last_frame = kNotNumbered;
@@ -132,6 +129,7 @@ bool CMPEG2TSSource::SetFileIndex() {
   for (Frame frame; frames.Next(&frame);) {
     if (IsStopped()) return false;
     SetWalked(frame.position);
+    if (keys_.GetNodeCount() == 0 && frame.type != kFrameI) continue;
     // What was cut out of open groups begins with B frames that lack their references.
     if (keys_.GetNodeCount() != 1 || frame.ShownMs() >= first_time_) ++count;
     if (before > frame.time) TellRevised();
@@ -141,7 +139,9 @@ bool CMPEG2TSSource::SetFileIndex() {
     keys_.AddToList({.file_position = position,
                      .time_stamp = frame.time / kTicksPerMs - first_time_,
                      .frame_number = count,
-                     .length = static_cast<uint32_t>(frame.end - position)});
+                     .length = static_cast<uint32_t>(frame.end - position),
+                     .time = frame.device_time,
+                     .codec = frame.codec});
   }
   counted_ = count;
   return !IsStopped();

@@ -20,6 +20,11 @@ bool IsSound(uint32_t stream_type) {
   return std::ranges::find(kTypes, stream_type) != std::end(kTypes);
 }
 
+const MPEG2_ES_INFO& DescriptionOf(const MPEG2_MAKER_PART& maker) {
+  const MPEG2_ES_INFO& of_program = maker.program->video;
+  return of_program.frame_rate > 0 || of_program.flags ? of_program : *maker.stream;
+}
+
 }  // namespace
 
 CVekTSDemux::CVekTSDemux(const zelvo::InputFile& file, Header& header, uint64_t first_time)
@@ -61,6 +66,7 @@ bool CVekTSDemux::Next(PACKET_INFO_EX* packet) {
     if (begins) {
       const uint64_t position = has_begun ? part.position : std::min(frame_.position, part.position);
       ended = std::exchange(frame_, {.position = position, .codec = codec, .pts = payload.pts});
+      if (payload.maker) frame_.described = DescriptionOf(*payload.maker);
     }
     if (codec == frame_.codec && IsTransportVideo(codec)) {
       const size_t room = kLargestFrame - frame_.video.size();
@@ -101,11 +107,21 @@ bool CVekTSDemux::LookAt(const Frame& frame) {
   if (info.frame_type == kFrameB) type_ = kPacketB;
   if (info.frame_type == kFrameI) type_ = kPacketI;
   is_known_ |= info.frame_type == kFrameI;
-  if (info.width && info.height) {
+  constexpr uint32_t kClipped = 4;
+  const MPEG2_ES_INFO& described = frame.described;
+  if (described.flags & kClipped) {
+    width_ = described.extended[2];
+    height_ = described.extended[3];
+  } else if (info.width && info.height) {
     width_ = info.width;
     height_ = info.height;
+  } else if (width_ == 0) {
+    width_ = described.width;
+    height_ = described.height;
   }
-  if (info.frame_rate > 0.00001f) frame_rate_ = static_cast<uint32_t>(info.frame_rate);
+  const bool tells_its_rate = frame.codec == kCodecH264 || frame.codec == kCodecMpeg4;
+  const float rate = tells_its_rate || described.frame_rate == 0 ? info.frame_rate : described.frame_rate;
+  if (rate > 0.00001f) frame_rate_ = static_cast<uint32_t>(rate);
   return true;
 }
 

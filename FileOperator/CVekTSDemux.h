@@ -19,6 +19,7 @@ class CVekTSDemux final : public IFileDemux {
     uint32_t codec = kCodecNone;  // of a frame that has begun
     uint32_t pts = 0;
     std::vector<uint8_t> video = {};
+    MPEG2_ES_INFO described = {};  // by the maker's descriptors
   };
 
   bool Next(PACKET_INFO_EX* packet) override;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 #include "common/StreamHeader.h"
 
@@ -36,12 +37,43 @@ void FileDescription::TakeMediaHeader(std::span<const uint8_t> header, bool has_
 }
 
 void CKeyFrameList::AddToList(const Entry& entry) {
+  Append({{nullptr,
+           nullptr,
+           entry.file_position,
+           entry.time_stamp,
+           entry.frame_number,
+           entry.length,
+           nullptr,
+           entry.reference,
+           entry.reference_distance,
+           {}},
+          entry.time,
+          entry.codec});
+}
+
+void CKeyFrameList::Append(const Node& node) {
   FILEANA_KEYFRAME_NODE* previous = nodes_.empty() ? nullptr : &nodes_.back().node;
-  Node& added = nodes_.emplace_back();
-  added.time = entry.time;
-  added.node = {previous,     nullptr,     entry.file_position, entry.time_stamp,         entry.frame_number,
-                entry.length, &added.time, entry.reference,     entry.reference_distance, {}};
+  Node& added = nodes_.emplace_back(node);
+  added.node.previous = previous;
+  added.node.next = nullptr;
+  added.node.time = &added.time;
   if (previous) previous->next = &added.node;
+}
+
+void CKeyFrameList::DropDoubtful() {
+  constexpr uint64_t kLongestGroup = 300;  // frames
+  const std::deque<Node> all = std::exchange(nodes_, {});
+  const bool has_better = std::ranges::count(all, 0, [](const Node& node) { return node.codec.doubtful; }) > 1;
+  uint32_t references = 0;
+  uint64_t last_sure = 0;
+  for (const Node& node : all) {
+    const bool has_headers = node.codec.width != 0;
+    if (has_headers) references = node.codec.reference_frames;
+    // A single reference is replaced by the picture itself.
+    const bool sure = !node.codec.doubtful || references == 1 || nodes_.empty();
+    if (sure) last_sure = node.node.frame_number;
+    if (sure || (has_headers && !has_better) || node.node.frame_number - last_sure > kLongestGroup) Append(node);
+  }
 }
 
 template <typename IsBehind>

@@ -5,6 +5,7 @@
 
 #include "ZelvoFile.h"
 #include "common/MediaTypes.h"
+#include "demux/payload/VideoCodecInfo.h"
 
 // What the functions of this room answer.
 enum FileResult : uint32_t {
@@ -57,8 +58,11 @@ class CKeyFrameList {
     MEDIA_SYSTEM_TIME time = {};
     uint32_t reference = 0;
     uint32_t reference_distance = 0;
+    VIDEO_CODEC_INFO codec = {};  // where the container doesn't mark key frames
   };
   void AddToList(const Entry& entry);
+  // Once all are there: I pictures that later ones may refer past stay only where the recording has nothing better.
+  void DropDoubtful();
   void RemoveAll() { nodes_.clear(); }
   uint32_t GetNodeCount() const { return static_cast<uint32_t>(nodes_.size()); }
   const FILEANA_KEYFRAME_NODE* PointToHead() const { return nodes_.empty() ? nullptr : &nodes_.front().node; }
@@ -72,7 +76,9 @@ class CKeyFrameList {
   struct Node {
     FILEANA_KEYFRAME_NODE node = {};
     MEDIA_SYSTEM_TIME time = {};
+    VIDEO_CODEC_INFO codec = {};
   };
+  void Append(const Node& node);
   template <typename IsBehind>
   const FILEANA_KEYFRAME_NODE* FindLast(IsBehind is_behind) const;
 

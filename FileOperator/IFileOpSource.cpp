@@ -45,7 +45,9 @@ void IFileOpSource::RunWalk() {
     bool complete = false;
     keys_.RemoveAll();  // of a walk that failed
     try {
-      complete = SetFileIndex();
+      const bool walked = SetFileIndex();
+      keys_.DropDoubtful();
+      complete = walked;
     } catch (const std::exception&) {  // no memory
     }
     complete_ = complete;

@@ -10,6 +10,15 @@ bool IsTransportVideo(uint32_t codec) {
   return std::ranges::find(kCodecs, codec) != std::end(kCodecs);
 }
 
+void MainVideo::Take(const _MPEG2_DEMUX_OUTPUT_& payload, Place place) {
+  if (!stream_key_ || payload.stream_id < stream_id_) {
+    Jump();
+    stream_key_ = payload.stream_key;
+    stream_id_ = payload.stream_id;
+  }
+  if (payload.stream_key == stream_key_) Add(payload, place);
+}
+
 MpegPackets::MpegPackets(const zelvo::InputFile& file, uint32_t system) : system_(system), buffer_(file, 0) {
   MPEG2_DEMUX_PARAM param = {};
   param.system = system;

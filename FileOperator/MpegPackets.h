@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "FileOperator/ScanBuffer.h"
+#include "demux/mpeg2_demux/FrameFinder.h"
 #include "demux/mpeg2_demux/MPEG2Demux.h"
 
 // The packets of an MPEG-2 program or transport stream, one after the other. What its tables tell stays known when
@@ -32,6 +33,17 @@ class MpegPackets {
   ScanBuffer buffer_;
   std::vector<uint64_t> memory_;
   void* demux_ = nullptr;
+};
+
+// The frames of a file's main video.
+class MainVideo : public zelvo::FrameFinder {
+ public:
+  // Passes over the payloads of any other.
+  void Take(const _MPEG2_DEMUX_OUTPUT_& payload, Place place);
+
+ private:
+  std::optional<uint32_t> stream_key_;
+  uint32_t stream_id_ = 0;
 };
 
 // Clocks of 45 kHz in 32 bits start over after 26 hours; these go on. Small steps back stay such.

@@ -39,6 +39,7 @@ void ProgramFrames::MoveTo(uint64_t position) {
   clock_.Jump();
   ready_.clear();
   gathered_.clear();
+  video_.Jump();
   in_unit_ = has_pending_ = false;
 }
 
@@ -50,6 +51,7 @@ bool ProgramFrames::Next(Frame* frame) {
       continue;
     }
     EndOther();
+    if (MainVideo::Frame found; video_.Last(&found)) FinishFound(found);
     if (std::exchange(has_pending_, false)) Finish(pending_);
     if (ready_.empty()) return false;
   }
@@ -71,7 +73,7 @@ void ProgramFrames::TakePacket(const MpegPackets::Packet& packet) {
     if (packet.data.size() == kNumberedPack) frame_number_ = zelvo::ByteReader(packet.data.subspan(16)).U32Be();
   } else if (id == kMap) {
     unit_.type = kI;
-    has_map_ = true;
+    if (!first_map_) first_map_ = unit_.position;
   }
   if (!packet.payload) return;
   is_makers_ = packet.payload->maker != nullptr;
@@ -136,6 +138,12 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
 void ProgramFrames::TakeOther(const MpegPackets::Packet& packet) {
   const _MPEG2_DEMUX_OUTPUT_& payload = *packet.payload;
   if (!gathered_.empty() && (payload.pts != gathered_pts_ || payload.stream_id != gathered_id_)) EndOther();
+  if (use_ == kIndex && IsVideoPacket(payload.stream_id)) {
+    in_unit_ = false;
+    video_.Take(payload, {unit_.position, packet.End()});
+    for (MainVideo::Frame found; video_.Next(&found);) FinishFound(found);
+    return;
+  }
   if (gathered_.empty()) {
     pending_ = unit_;
     gathered_id_ = payload.stream_id;
@@ -153,17 +161,24 @@ void ProgramFrames::EndOther() {
   pending_.end = other_end_;
   pending_.time = clock_.Take(gathered_pts_);
   pending_.type = IsAudioPacket(gathered_id_) ? kAudio : kPrivate;
-  if (IsVideoPacket(gathered_id_)) {
-    VIDEO_CODEC_INFO info = {};
-    _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(gathered_codec_, gathered_.data(),
-                                                  static_cast<uint32_t>(gathered_.size()), &info);
-    if (info.frame_type == kFrameI) pending_.type = kI;
-    if (info.frame_type == kFrameP) pending_.type = kP;
-    if (info.frame_type == kFrameB) pending_.type = kB;
-    if (pending_.IsVideo()) pending_.number = ++counted_;
-    pending_.width = pending_.shown_width = info.width;
-    pending_.height = pending_.shown_height = info.height;
-  }
+  IsVideoPacket(gathered_id_) ? FinishVideo(pending_, gathered_codec_, gathered_) : Finish(pending_);
   gathered_.clear();
-  Finish(pending_);
+}
+
+void ProgramFrames::FinishFound(const MainVideo::Frame& found) {
+  FinishVideo({.position = found.position, .end = found.end, .time = clock_.Take(found.pts)}, found.codec, found.data);
+}
+
+void ProgramFrames::FinishVideo(Frame frame, uint32_t codec, std::span<const uint8_t> data) {
+  VIDEO_CODEC_INFO info = {};
+  _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec, data.data(), static_cast<uint32_t>(data.size()), &info);
+  if (info.frame_type == kFrameI) frame.type = kI;
+  if (info.frame_type == kFrameP) frame.type = kP;
+  if (info.frame_type == kFrameB) frame.type = kB;
+  // An index counts from the first key frame.
+  if (frame.IsVideo() && (use_ == kPackets || counted_ > 0 || frame.type == kI)) frame.number = ++counted_;
+  frame.codec = info;
+  frame.width = frame.shown_width = info.width;
+  frame.height = frame.shown_height = info.height;
+  Finish(frame);
 }

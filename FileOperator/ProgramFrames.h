@@ -5,6 +5,7 @@
 #include "FileOperator/MpegPackets.h"
 #include "ZelvoFile.h"
 #include "common/MediaTypes.h"
+#include "demux/payload/VideoCodecInfo.h"
 
 // The frames of a program stream. In the recorders' own streams the packet headers tell where frames begin and what
 // they are; in others the video itself has to be looked at.
@@ -30,6 +31,7 @@ class ProgramFrames {
     uint32_t b_count = 0;      // pictures that follow in the same numbers
     uint32_t interval = 1800;  // 45 kHz
     MEDIA_SYSTEM_TIME device_time = {};
+    VIDEO_CODEC_INFO codec = {};  // where the video was looked at
 
     bool IsVideo() const { return type <= kI; }
   };
@@ -39,7 +41,11 @@ class ProgramFrames {
 
   bool IsMakers() const { return is_makers_; }
   bool IsSmart() const { return is_smart_; }
-  bool HasMap() const { return has_map_; }
+  bool HasMap() const { return first_map_.has_value(); }
+  // From where a frame can be read by somebody who knows no map yet.
+  uint64_t MapPosition(const Frame& frame) const {
+    return is_makers_ ? frame.position : std::min(frame.position, first_map_.value_or(UINT64_MAX));
+  }
   uint32_t AudioCodec() const { return audio_codec_; }
   const MPEG2_ES_INFO& Audio() const { return audio_; }
 
@@ -48,6 +54,8 @@ class ProgramFrames {
   void TakeMakers(const MpegPackets::Packet& packet);
   void TakeOther(const MpegPackets::Packet& packet);
   void EndOther();
+  void FinishVideo(Frame frame, uint32_t codec, std::span<const uint8_t> data);
+  void FinishFound(const MainVideo::Frame& found);
   void Finish(const Frame& frame) { ready_.push_back(frame); }
 
   bool IsSplit(uint32_t codec) const;
@@ -58,7 +66,7 @@ class ProgramFrames {
   std::deque<Frame> ready_;
   bool is_makers_ = false;
   bool is_smart_ = false;
-  bool has_map_ = false;
+  std::optional<uint64_t> first_map_;
   uint32_t audio_codec_ = 0;
   MPEG2_ES_INFO audio_ = {};
 
@@ -71,6 +79,7 @@ class ProgramFrames {
   bool has_pending_ = false;
   Frame pending_;  // a picture whose further parts may come
 
+  MainVideo video_;  // of an index; packets are cut where the file's are
   std::vector<uint8_t> gathered_;
   uint32_t gathered_id_ = 0;
   uint32_t gathered_codec_ = 0;

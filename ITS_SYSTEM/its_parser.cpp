@@ -33,7 +33,7 @@ uint32_t ITS_TARGET_LIST_sys_parse(IntelTargets* targets, const INTEL_RECORD& re
   const uint32_t extra = reader.Bits(3) * 4;
   reader.SkipBits(4);
   targets->count = reader.Byte(8);
-  if (targets->count > IntelTargets::kMost) return kIntelOutOfRange;
+  if (targets->count > ZELVO_MOST_TARGETS) return kIntelOutOfRange;
   for (uint32_t i = 0; i < targets->count; ++i) {
     IntelTarget& target = targets->target[i];
     target.flag = reader.Byte(1);
@@ -70,7 +70,7 @@ uint32_t ITS_TPS_INFO_sys_parse(IntelLaneStatistics* statistics, const INTEL_REC
   reader.SkipBits(1);
   const uint32_t extra = reader.Bits(3) * 4;
   reader.SkipBits(24);
-  if (statistics->count > IntelLaneStatistics::kMost) return kIntelOutOfRange;
+  if (statistics->count > ZELVO_MOST_LANES) return kIntelOutOfRange;
   for (uint32_t i = 0; i < statistics->count; ++i) {
     IntelLaneStatistic& lane = statistics->lane[i];
     lane.lane = reader.Bits(4);
@@ -101,7 +101,7 @@ uint32_t ITS_TPS_RULE_LIST_sys_parse(IntelLaneRules* rules, const INTEL_RECORD& 
   rules->count = reader.Bits(4);
   reader.SkipBits(1);
   const uint32_t extra = reader.Bits(3) * 4;
-  if (rules->count > IntelLaneRules::kMost) return kIntelOutOfRange;
+  if (rules->count > ZELVO_MOST_LANES) return kIntelOutOfRange;
   for (uint32_t i = 0; i < rules->count; ++i) {
     IntelLaneRule& lane = rules->lane[i];
     lane.lane = reader.Byte(4);
@@ -111,7 +111,7 @@ uint32_t ITS_TPS_RULE_LIST_sys_parse(IntelLaneRules* rules, const INTEL_RECORD& 
     lane.type = reader.Bits(2);
     for (IntelPoint& point : lane.line) point = reader.Point();
     lane.region.count = reader.Bits(6);
-    if (lane.region.count < kLeastPoints || lane.region.count > IntelPolygon::kMost) return kIntelOutOfRange;
+    if (lane.region.count < kLeastPoints || lane.region.count > ZELVO_MOST_POINTS) return kIntelOutOfRange;
     for (uint32_t k = 0; k < lane.region.count; ++k) lane.region.point[k] = reader.Point();
     reader.SkipBits(extra);
   }

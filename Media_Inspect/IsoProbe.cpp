@@ -23,6 +23,7 @@ struct SampleFormat {
   uint32_t codec;
 };
 constexpr SampleFormat kSampleFormats[] = {{Name("avc1"), true, kCodecH264},   {Name("hvc1"), true, kCodecHevc},
+                                           {Name("avc3"), true, kCodecH264},   {Name("hev1"), true, kCodecHevc},
                                            {Name("mp4v"), true, kCodecMpeg4},  {Name("jpeg"), true, kCodecMjpeg},
                                            {Name("mp4a"), false, kCodecAac},   {Name("samr"), false, kCodecAmr},
                                            {Name("alaw"), false, kCodecG711A}, {Name("ulaw"), false, kCodecG711U}};

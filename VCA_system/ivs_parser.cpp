@@ -111,12 +111,12 @@ uint32_t IVS_RULE_DATA_sys_parse(IntelRules* rules, const INTEL_RECORD& record, 
   if (record.length < kLeastRecord) return kIntelRefused;
   IvsReader reader(record, header ? Header::kSize : 0);
   const uint32_t most = header ? header->capacity : kMostWithoutHeader;
-  if (most != 8 && most != 16 && most != IntelRules::kMost) return kIntelParsed;
+  if (most != 8 && most != 16 && most != ZELVO_MOST_RULES) return kIntelParsed;
   rules->count = reader.Bits(8);
   if (header && reader.HasLongIds()) rules->count = rules->count << 24 | reader.Bits(8);
   if ((rules->count & 0xFFFFFF) > most) rules->count = 0;
   const uint32_t extra = reader.Bits(8) & 0x7F;
-  for (uint32_t i = 0; i < rules->Count(); ++i) get_rule_bits(reader, &rules->rule[i], extra);
+  for (uint32_t i = 0; i < ZelvoRuleCount(rules); ++i) get_rule_bits(reader, &rules->rule[i], extra);
   return reader.Result();
 }
 
@@ -124,7 +124,7 @@ uint32_t IVS_EVENT_LIST_sys_parse(IntelEventList* list, const INTEL_RECORD& reco
   constexpr uint32_t kMostWithoutHeader = 8;
   IvsReader reader(record, header ? Header::kSize : 0);
   const uint32_t most = header ? header->capacity : kMostWithoutHeader;
-  if (most != 8 && most != 16 && most != IntelEventList::kMost) return kIntelRefused;
+  if (most != 8 && most != 16 && most != ZELVO_MOST_EVENTS) return kIntelRefused;
   const uint32_t count = reader.Bits(8);
   list->count = static_cast<uint8_t>(count > most ? 0 : count);
   const uint32_t sizes = reader.Bits(8);
@@ -171,7 +171,7 @@ uint32_t IVS_META_DATA_sys_parse(IntelTargets* targets, const INTEL_RECORD& reco
   if (!targets || !record.data) return kIntelNoData;
   IvsReader reader(record);
   const uint32_t count = reader.Bits(8);
-  targets->count = static_cast<uint8_t>(count > IntelTargets::kMost ? 0 : count);
+  targets->count = static_cast<uint8_t>(count > ZELVO_MOST_TARGETS ? 0 : count);
   const uint32_t sizes = reader.Bits(8);
   const uint32_t extra = sizes & 15;
   reader.SkipBytes(sizes >> 4 & 7);

@@ -45,7 +45,7 @@ IntelRect IvsReader::Rect() {
 }
 
 void IvsReader::Polygon(IntelPolygon* polygon, uint32_t count) {
-  polygon->count = count > IntelPolygon::kMost ? 0 : count;
+  polygon->count = count > ZELVO_MOST_POINTS ? 0 : count;
   for (uint32_t i = 0; i < polygon->count; ++i) {
     polygon->point[i].x = Ratio();
     polygon->point[i].y = Ratio();

@@ -24,7 +24,7 @@ struct AvcLibrary : ThreadedCodecLibrary {
 };
 
 // Words of the SPS: 0 bit depth, 2 pictures, 3 more than 8 bits, 4 log2 of the coding tree block, 5 to 8 crop left,
-// right, top and bottom. The PPS gives word 1, the thread type.
+// right, top and bottom, 9 how far pictures come out of order, plus 1. The PPS gives word 1, the thread type.
 struct HevcLibrary : ThreadedCodecLibrary {
   int32_t (*interpret_pps)(const uint8_t* data, uint32_t length, _VEK_VIDEO_INFORMATION_STRU* info);
   int32_t (*reset)(void* decoder);

@@ -9,7 +9,27 @@
 
 namespace {
 
-enum NalType : uint32_t { kSequenceSet = 33, kPictureSet = 34 };
+enum NalType : uint32_t {
+  kFirstLeading = 6,
+  kLastLeading = 9,
+  kFirstBrokenLink = 16,
+  kFirstIdr = 19,
+  kLastIdr = 20,
+  kVideoSet = 32,
+  kSequenceSet = 33,
+  kPictureSet = 34,
+};
+
+uint32_t TypeOf(uint8_t header) {
+  return header >> 1 & 63;
+}
+
+StreamHeaders::Role RoleOf(uint8_t header) {
+  const uint32_t type = TypeOf(header);
+  if (type < kVideoSet) return StreamHeaders::kPicture;
+  if (type == kVideoSet) return StreamHeaders::kEssential;
+  return type <= kPictureSet ? StreamHeaders::kFurther : StreamHeaders::kOther;
+}
 
 // Samples of 16 bits become samples of 8, in the same place.
 void Narrow(uint8_t* plane, size_t samples, uint32_t excess_bits) {
@@ -23,6 +43,9 @@ void Narrow(uint8_t* plane, size_t samples, uint32_t excess_bits) {
 
 }  // namespace
 
+ROZAR265Udiruvu::ROZAR265Udiruvu(const HevcLibrary& library)
+    : ThreadedDecoder(library, 1), hevc_(library), headers_(RoleOf) {}
+
 int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) {
   if (!data || length < 5 || !info) return kVdecParameter;
   const std::span<const uint8_t> all(data, length);
@@ -30,7 +53,7 @@ int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR
   bool picture = false;
   for (size_t at = zelvo::FindStartCode(all); at + 3 < all.size() && !(sequence && picture);) {
     const size_t next = zelvo::FindStartCode(all, at + 3);
-    const uint32_t type = all[at + 3] >> 1 & 63;
+    const uint32_t type = TypeOf(all[at + 3]);
     if ((type == kSequenceSet && !sequence) || (type == kPictureSet && !picture)) {
       // The library removes the emulation prevention bytes in place.
       std::vector<uint8_t> set(all.begin() + static_cast<ptrdiff_t>(at + 3),
@@ -44,6 +67,8 @@ int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR
         const uint32_t bit_depth = word[0] > 8 ? word[0] : word[3] ? 10 : 8;
         known_ = {format.width, format.height, word[2], bit_depth, word[4], known_.thread_type};
         crop_ = {word[5], word[6], word[7], word[8]};
+        const uint32_t depth = std::clamp(word[9], 1u, 17u) - 1;
+        reordering_ = {true, depth, depth};
       } else {
         picture = true;
         known_.thread_type = word[1];
@@ -51,8 +76,22 @@ int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR
     }
     at = next;
   }
-  *info = {known_.width, known_.height, known_.bit_depth > 8, 0};
+  *info = {known_.width, known_.height, known_.bit_depth > 8, false, reordering_, headers_.Follow(all)};
   return decoder_ && known_ != made_ ? 1 : 0;
+}
+
+_ZR_VDEC_FRAME_INFO_STR_ ROZAR265Udiruvu::InspectFrame(std::span<const uint8_t> frame) const {
+  const std::span<const uint8_t> slice = headers_.FindPicture(frame);
+  if (slice.empty()) return {};
+  const uint32_t type = TypeOf(slice[0]);
+  return {{}, type < kFirstIdr || type > kLastIdr, type >= kFirstLeading && type <= kLastLeading};
+}
+
+ThreadedDecoder::Kind ROZAR265Udiruvu::KindOf(std::span<const uint8_t> frame) const {
+  const std::span<const uint8_t> slice = headers_.FindPicture(frame);
+  if (slice.empty()) return Kind::kNoPicture;
+  const uint32_t type = TypeOf(slice[0]);
+  return type >= kFirstBrokenLink && type <= kLastIdr ? Kind::kRestart : Kind::kPicture;
 }
 
 int32_t ROZAR265Udiruvu::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t threads, ZR_VDEC_CALLBACK callback,

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "ZR_VDecode/PictureLayout.h"
+#include "common/BitReader.h"
 #include "common/MediaTypes.h"
 #include "common/StartCode.h"
 
@@ -15,6 +17,19 @@ constexpr uint32_t RoundUp16(uint32_t size) {
 
 bool Succeeded(int32_t result) {
   return result == int32_t{kCodecOk};
+}
+
+// The rest of the data from the start code of the first unit that fits; empty when there is none.
+template <class Fits>
+std::span<const uint8_t> FindUnit(std::span<const uint8_t> data, Fits fits) {
+  for (size_t at = zelvo::FindStartCode(data); at + 4 < data.size(); at = zelvo::FindStartCode(data, at + 3)) {
+    if (fits(data[at + 3], data[at + 4])) return data.subspan(at);
+  }
+  return {};
+}
+
+zelvo::BitReader BitsOf(std::span<const uint8_t> unit) {
+  return zelvo::BitReader(unit.subspan(std::min<size_t>(unit.size(), 4)));
 }
 
 }  // namespace
@@ -47,6 +62,9 @@ int32_t SynchronousDecoder::DecodeOneFrame(const _ZR_VDEC_DECODE_PROC_INFO_STR_*
   const uint32_t wanted = frame->frame_type == kFrameOneB || frame->frame_type == kFrameTwoB ? 3 : 1;
   const uint64_t room = ZR_VDEC_PictureRoom(size_.width, size_.height);
   if (frame->output_size < wanted * room) return kVdecParameter;
+
+  output->order = Place(*frame);
+  if (output->order.skipped) return kVdecOk;
 
   uint32_t frame_info[4] = {};
   _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU record = {};
@@ -101,6 +119,56 @@ void CVEK264Decoder::GetWatermark(_ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output) {
 
 // --- MPEG-2
 
+namespace mpeg2 {
+namespace {
+
+enum Code : uint8_t { kPicture = 0, kSequence = 0xB3, kExtension = 0xB5, kGroup = 0xB8 };
+
+StreamHeaders::Role RoleOf(uint8_t code) {
+  if (code == kPicture) return StreamHeaders::kPicture;
+  if (code == kSequence) return StreamHeaders::kEssential;
+  return code == kExtension ? StreamHeaders::kFurther : StreamHeaders::kOther;
+}
+
+bool IsBPicture(std::span<const uint8_t> picture) {
+  return picture.size() > 2 && (picture[2] >> 3 & 7) == 3;
+}
+
+}  // namespace
+}  // namespace mpeg2
+
+CMPEG2Decoder::CMPEG2Decoder(const Mpeg2Library& library) : library_(library), headers_(mpeg2::RoleOf) {}
+
+int32_t CMPEG2Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) {
+  if (!data || !info) return kVdecParameter;
+  const std::span<const uint8_t> all(data, length);
+  const auto is_sequence_extension = [](uint8_t code, uint8_t next) {
+    return code == mpeg2::kExtension && next >> 4 == 1;
+  };
+  if (const auto extension = FindUnit(all, is_sequence_extension); !extension.empty()) {
+    zelvo::BitReader bits = BitsOf(extension);
+    bits.Skip(40);
+    reordering_ = AnchorOrder::Announced(bits.Flag());
+  }
+  info->reordering = reordering_;
+  info->headers = headers_.Follow(all);
+  return kVdecOk;
+}
+
+_ZR_VDEC_FRAME_INFO_STR_ CMPEG2Decoder::InspectFrame(std::span<const uint8_t> frame) const {
+  return {zelvo::Mpeg2Fields(frame), false, mpeg2::IsBPicture(headers_.FindPicture(frame))};
+}
+
+PictureOrder CMPEG2Decoder::Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) {
+  const std::span<const uint8_t> all(frame.stream, frame.stream_length);
+  if (frame.starts) {
+    zelvo::BitReader group = BitsOf(FindUnit(all, [](uint8_t code, uint8_t) { return code == mpeg2::kGroup; }));
+    group.Skip(25);  // time code
+    order_.Begin(group.Flag());
+  }
+  return mpeg2::IsBPicture(headers_.FindPicture(all)) ? order_.BPicture() : order_.Anchor();
+}
+
 int32_t CMPEG2Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) {
   return init ? Create(library_, *init, RoundUp16(init->width), nullptr) : int32_t{kVdecParameter};
 }
@@ -110,27 +178,78 @@ uint32_t CMPEG2Decoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, co
 }
 
 SynchronousDecoder::Geometry CMPEG2Decoder::GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU&) const {
-  return {RoundUp16(size_.width), size_.height,          size_.width,
-          size_.height,           size_.interlaced != 0, FieldLayout::kInterleaved};
+  return {RoundUp16(size_.width), size_.height,          size_.width & ~1u,
+          size_.height & ~1u,     size_.interlaced != 0, FieldLayout::kInterleaved};
 }
 
 // --- MPEG-4
 
+namespace mpeg4 {
+namespace {
+
+enum Code : uint8_t { kLayer = 0x20, kUserData = 0xB2, kVisualObject = 0xB5, kPicture = 0xB6 };
+
+bool IsLayer(uint8_t code, uint8_t = 0) {
+  return (code & 0xF0) == kLayer;
+}
+
+StreamHeaders::Role RoleOf(uint8_t code) {
+  if (code == kPicture) return StreamHeaders::kPicture;
+  if (IsLayer(code)) return StreamHeaders::kEssential;
+  return code == kVisualObject || code == kUserData ? StreamHeaders::kFurther : StreamHeaders::kOther;
+}
+
+Reordering ReadReordering(zelvo::BitReader layer) {
+  constexpr uint32_t kOwnAspectRatio = 15;
+  layer.Skip(9);
+  if (layer.Flag()) layer.Skip(7);  // version
+  if (layer.Read(4) == kOwnAspectRatio) layer.Skip(16);
+  if (!layer.Flag()) return AnchorOrder::kUnstated;
+  layer.Skip(2);
+  return AnchorOrder::Announced(layer.Flag());
+}
+
+std::span<const uint8_t> FindBPicture(std::span<const uint8_t> frame) {
+  return FindUnit(frame, [](uint8_t code, uint8_t next) { return code == kPicture && next >> 6 == 2; });
+}
+
+}  // namespace
+}  // namespace mpeg4
+
+CMPEG4Decoder::CMPEG4Decoder(const Mpeg4Library& library) : library_(library), headers_(mpeg4::RoleOf) {}
+
 int32_t CMPEG4Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) {
-  constexpr uint8_t kVideoObjectLayer = 0x20;
   if (!data || length == 0 || !info) return kVdecParameter;
-  layer_interlaced_ = false;
-  const std::span<const uint8_t> all(data, length);
-  for (size_t at = zelvo::FindStartCode(all); at + 3 < all.size(); at = zelvo::FindStartCode(all, at + 3)) {
-    if (all[at + 3] != kVideoObjectLayer) continue;
+  if (const std::span<const uint8_t> layer = FindUnit({data, length}, mpeg4::IsLayer); !layer.empty()) {
     uint32_t word[1] = {};
     _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
-    const auto layer_length = static_cast<uint32_t>(zelvo::FindStartCode(all, at + 3) - at);
-    if (!Succeeded(library_.interpret_vol(data + at, layer_length, &format))) return kVdecCodec;
+    const auto layer_length = static_cast<uint32_t>(zelvo::FindStartCode(layer, 3));
+    if (!Succeeded(library_.interpret_vol(layer.data(), layer_length, &format))) return kVdecCodec;
     layer_interlaced_ = word[0] != 0;
-    break;
+    reordering_ = mpeg4::ReadReordering(BitsOf(layer));
   }
+  info->reordering = reordering_;
+  info->headers = headers_.Follow({data, length});
   return kVdecOk;
+}
+
+_ZR_VDEC_FRAME_INFO_STR_ CMPEG4Decoder::InspectFrame(std::span<const uint8_t> frame) const {
+  return {{}, false, !mpeg4::FindBPicture(frame).empty()};
+}
+
+PictureOrder CMPEG4Decoder::Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) {
+  constexpr uint32_t kLongestNotCoded = 8;
+  const std::span<const uint8_t> all(frame.stream, frame.stream_length);
+  const std::span<const uint8_t> b_picture = mpeg4::FindBPicture(all);
+  const bool has_anchor = b_picture.empty() || headers_.FindPicture(all).size() > b_picture.size();
+  if (frame.starts) order_.Begin(false);
+  if (!has_anchor) return packing_ == Packing::kRunning ? order_.Anchor() : order_.BPicture();
+
+  const Packing before = std::exchange(packing_, Packing::kNone);
+  if (!b_picture.empty()) packing_ = frame.starts ? Packing::kEntered : Packing::kRunning;
+  // The key frame that decoding began with has given its own picture already.
+  if (before == Packing::kEntered && !frame.starts && all.size() <= kLongestNotCoded) return order_.BPicture();
+  return order_.Anchor();
 }
 
 int32_t CMPEG4Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) {
@@ -141,14 +260,17 @@ int32_t CMPEG4Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t
 }
 
 uint32_t CMPEG4Decoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, const _ZR_VDEC_DECODE_PROC_INFO_STR_&) {
+  if (packing_ == Packing::kEntered) {
+    record.stream_length -= static_cast<uint32_t>(mpeg4::FindBPicture({record.stream, record.stream_length}).size());
+  }
   return Succeeded(library_.decode(decoder_, &record)) ? 1 : 0;
 }
 
 SynchronousDecoder::Geometry CMPEG4Decoder::GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU&) const {
   return {size_.width,
           size_.height,
-          size_.width,
-          size_.height,
+          size_.width & ~1u,
+          size_.height & ~1u,
           size_.interlaced != 0 || layer_interlaced_,
           layer_interlaced_ ? FieldLayout::kInterleaved : FieldLayout::kStacked};
 }
@@ -202,7 +324,7 @@ void CMJPEGDecoder::GetWatermark(_ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output) {
 
 int32_t CSVACDecoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) {
   if (!data || length < 5 || !info) return kVdecParameter;
-  coded_width_ = coded_height_ = 0;
+  coded_height_ = 0;
   const std::span<const uint8_t> all(data, length);
   const size_t header = zelvo::FindStartCode(all) + 3;
   const bool first = header == 3 || (header == 4 && data[0] == 0);
@@ -214,8 +336,9 @@ int32_t CSVACDecoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VD
   if (!Succeeded(library_.interpret_sequence(sequence.data(), static_cast<uint32_t>(sequence.size()), &format))) {
     return kVdecOk;
   }
-  coded_width_ = format.width;
-  coded_height_ = format.height;
+  info->width = format.width;
+  info->height = coded_height_ = format.height;
+  info->padded = true;
   const bool changed = word[2] != scalable_;
   scalable_ = word[2];
   return changed ? 1 : 0;

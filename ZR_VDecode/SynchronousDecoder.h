@@ -1,9 +1,11 @@
 #pragma once
 
 #include "ZR_CrossPlatformLib/ZR_Memory.h"
+#include "ZR_VDecode/AnchorOrder.h"
 #include "ZR_VDecode/CodecLibraries.h"
 #include "ZR_VDecode/Deinterlacer.h"
 #include "ZR_VDecode/IVBaseDecoder.h"
+#include "ZR_VDecode/StreamHeaders.h"
 
 // What the codecs share that decode a frame within the call. Their instance lives in one block of memory, and threads
 // and callback mean nothing to them.
@@ -26,6 +28,8 @@ class SynchronousDecoder : public IVBaseDecoder {
   };
 
   int32_t Create(const CodecLibrary& library, const _ZR_VDEC_INIT_INFO_STR_& init, uint32_t width, uint32_t* extension);
+  // Of the frame that is decoded next.
+  virtual PictureOrder Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_&) { return {}; }
   // Calls the library; record.frame_info has four cleared words. Answers the number of pictures, 0: refused.
   virtual uint32_t Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record,
                           const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) = 0;
@@ -56,19 +60,26 @@ class CVEK264Decoder final : public SynchronousDecoder {
 
 class CMPEG2Decoder final : public SynchronousDecoder {
  public:
-  explicit CMPEG2Decoder(const Mpeg2Library& library) : library_(library) {}
+  explicit CMPEG2Decoder(const Mpeg2Library& library);
+  int32_t CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) override;
+  _ZR_VDEC_FRAME_INFO_STR_ InspectFrame(std::span<const uint8_t> frame) const override;
   int32_t InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) override;
 
  private:
   uint32_t Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, const _ZR_VDEC_DECODE_PROC_INFO_STR_&) override;
   Geometry GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record) const override;
+  PictureOrder Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) override;
 
   const Mpeg2Library& library_;
+  StreamHeaders headers_;
+  Reordering reordering_ = AnchorOrder::kUnstated;
+  AnchorOrder order_;
 };
 
 class CMPEG4Decoder final : public SynchronousDecoder {
  public:
-  explicit CMPEG4Decoder(const Mpeg4Library& library) : library_(library) {}
+  explicit CMPEG4Decoder(const Mpeg4Library& library);
+  _ZR_VDEC_FRAME_INFO_STR_ InspectFrame(std::span<const uint8_t> frame) const override;
   int32_t CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) override;
   int32_t InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) override;
 
@@ -76,9 +87,18 @@ class CMPEG4Decoder final : public SynchronousDecoder {
   uint32_t Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, const _ZR_VDEC_DECODE_PROC_INFO_STR_&) override;
   Geometry GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record) const override;
   void GetWatermark(_ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output) override;
+  PictureOrder Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) override;
+
+  // Some AVI files pack the first B picture behind its anchor into one frame, and put an anchor that isn't coded
+  // behind the last. With the last picture of each frame they come in the order of display.
+  enum class Packing { kNone, kRunning, kEntered };
 
   const Mpeg4Library& library_;
-  bool layer_interlaced_ = false;  // by the stream's own header
+  StreamHeaders headers_;
+  Reordering reordering_ = AnchorOrder::kUnstated;
+  AnchorOrder order_;
+  Packing packing_ = Packing::kNone;  // since the last anchor
+  bool layer_interlaced_ = false;     // by the stream's own header
 };
 
 class CMJPEGDecoder final : public SynchronousDecoder {
@@ -108,6 +128,5 @@ class CSVACDecoder final : public SynchronousDecoder {
 
   const SvacLibrary& library_;
   uint32_t scalable_ = 0;
-  uint32_t coded_width_ = 0;
   uint32_t coded_height_ = 0;  // 0: the last key frame said nothing
 };

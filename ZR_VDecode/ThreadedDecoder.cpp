@@ -22,6 +22,7 @@ int32_t ThreadedDecoder::DecodeOneFrame(const _ZR_VDEC_DECODE_PROC_INFO_STR_* fr
   submission.frame_info[0] = submission.frame_info[1] = 0;
   submission.picture = frame->output;
   submission.crop = crop_;
+  submission.kind = KindOf({frame->stream, frame->stream_length});
   submission.answered = false;
   const int32_t result = library_.decode(decoder_, &submission.record);
   // A codec without threads answers the callback first, and then reports damage as its result too.
@@ -89,8 +90,11 @@ void ThreadedDecoder::DecodeCallBack(int32_t result, _VEK_VIDEO_DECODER_PROCESS_
   _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ info = {};
   VdecOutput output = kVdecNothing;
   if (result == int32_t{kCodecOk}) {
+    info.order = {record->attribute, found->kind == Kind::kRestart};
     output = self->WriteFrame(*found, slot, &info);
-  } else if (result != 0) {
+  } else if (result == 0) {
+    info.order.skipped = found->kind != Kind::kNoPicture;
+  } else {
     self->Failed(static_cast<uint32_t>(result));
     output = static_cast<uint32_t>(result) == kCodecDamagedData ? kVdecDamaged : kVdecStreamError;
   }

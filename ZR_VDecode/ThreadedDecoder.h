@@ -24,12 +24,15 @@ class ThreadedDecoder : public IVBaseDecoder {
     uint32_t bottom = 0;
   };
 
+  enum class Kind { kNoPicture, kPicture, kRestart };  // the last: its order count follows none before it
+
   // One frame between its submission and its callback. The codec writes to record and frame_info.
   struct Submission {
     _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU record;
     uint32_t frame_info[2];
     uint8_t* picture;
     Crop crop;  // of the parameter set that was in force
+    Kind kind;
     std::atomic<bool> answered;
   };
 
@@ -43,6 +46,7 @@ class ThreadedDecoder : public IVBaseDecoder {
                  ZR_VDEC_CALLBACK callback, void* user);
   // On a thread of the codec: closes the picture up and says what came of the frame.
   virtual VdecOutput WriteFrame(Submission& frame, int32_t slot, _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* info) = 0;
+  virtual Kind KindOf(std::span<const uint8_t> frame) const = 0;
   virtual void Failed(uint32_t /*result*/) {}
 
   // Packs the picture that the codec has left in the planes and reports its size. row and rows: as it wrote them.

@@ -76,6 +76,14 @@ int32_t ZR_VDEC_CheckSpecData(void* handle, const uint8_t* data, uint32_t length
   return With(handle, [=](IVBaseDecoder& decoder) { return decoder.CheckSpecData(data, length, info); });
 }
 
+int32_t ZR_VDEC_InspectFrame(void* handle, const uint8_t* data, uint32_t length, _ZR_VDEC_FRAME_INFO_STR_* info) {
+  if (!data || !info) return kVdecParameter;
+  return With(handle, [=](IVBaseDecoder& decoder) {
+    *info = decoder.InspectFrame({data, length});
+    return int32_t{kVdecOk};
+  });
+}
+
 int32_t ZR_VDEC_InitDecoder(void* handle, const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t threads,
                             ZR_VDEC_CALLBACK callback, void* user) {
   return With(handle, [=](IVBaseDecoder& decoder) { return decoder.InitDecoder(init, threads, callback, user); });

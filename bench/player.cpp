@@ -1,12 +1,8 @@
 // Measures whole players, who hand out the pictures of a recording without showing them.
-//   bench_player FILE [speed] [many] [engine] [input]      without a name: all of them
-// FILE holds H.264 in a container that can be pushed; 10 s of 1080p25 are a good measure. Pictures and processor time
-// are put beside those of ffmpeg where it is installed.
+//   bench_player FILE [--twin FILE] [speed] [many] [engine] [input]      without a name: all of them
+// FILE is in a container that can be pushed; 10 s of 1080p25 are a good measure. Pictures and processor time are put
+// beside those of ffmpeg where it is installed; the twin holds the same pictures in a form that ffmpeg can read.
 #include <Zelvoctl.h>
-#include <sys/resource.h>
-#include <sys/time.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -24,6 +20,8 @@
 #include <vector>
 
 #include "bench/codec_time.h"
+#include "bench/ffmpeg.h"
+#include "bench/seconds.h"
 
 namespace {
 
@@ -37,7 +35,7 @@ constexpr size_t kMediaHeader = 40;
 struct Recording {
   const char* path;
   Bytes data;
-  double bytes_a_second = 0;
+  const char* twin = path;
 };
 
 // Seconds: since some moment, or between two.
@@ -61,7 +59,7 @@ class Player {
   enum class Callback { kDisplay, kDecode };
 
   Player(const Recording& recording, Way way, Callback callback = Callback::kDisplay, unsigned buffer = kSourceBuffer)
-      : data_(recording.data), rate_(way == Way::kLive ? recording.bytes_a_second : 0), is_pushed_(way == Way::kFile) {
+      : data_(recording.data), rate_(way == Way::kLive ? BytesASecond(recording) : 0), is_pushed_(way == Way::kFile) {
     const bool paced = way != Way::kWithoutClock;
     const bool opened =
         Zelvo_GetPort(&port_) && (way == Way::kFile ? Zelvo_OpenFile(port_, recording.path)
@@ -97,6 +95,10 @@ class Player {
   }
 
  private:
+  static double BytesASecond(const Recording& recording) {
+    const int seconds = Zelvo_GetFileTime(Player(recording, Way::kFile).Port());
+    return static_cast<double>(recording.data.size()) / std::max(seconds, 1);
+  }
   static void Shown(DISPLAY_INFO* picture) { ++static_cast<Player*>(picture->user)->pictures_; }
   static void Decoded(int, char*, int, FRAME_INFO*, void* user, int) { ++static_cast<Player*>(user)->pictures_; }
   static void End(int, void* user) { static_cast<Player*>(user)->ended_ = true; }
@@ -113,23 +115,6 @@ class Player {
 
 bool Never() {
   return false;
-}
-
-// It spares the deblocking of unused pictures, as our decoder does.
-std::optional<Times> RunFfmpeg(const char* path) {
-  const Times start = Times::Now();
-  const pid_t child = fork();
-  if (child == 0) {
-    execlp("ffmpeg", "ffmpeg", "-v", "quiet", "-nostdin", "-threads", "1", "-skip_loop_filter", "noref", "-i", path,
-           "-an", "-f", "null", "-", nullptr);
-    _exit(1);
-  }
-  int status = 1;
-  rusage usage;
-  if (child < 0 || wait4(child, &status, 0, &usage) != child || status != 0) return std::nullopt;
-  timeval sum;
-  timeradd(&usage.ru_utime, &usage.ru_stime, &sum);
-  return Times{start.Elapsed().clock, static_cast<double>(sum.tv_sec) + static_cast<double>(sum.tv_usec) / 1e6};
 }
 
 void Speed(const Recording& recording) {
@@ -149,7 +134,7 @@ void Speed(const Recording& recording) {
       keep_best(ours, start.Elapsed());
       pictures = player.Pictures();
     }
-    keep_best(theirs, RunFfmpeg(recording.path));
+    if (const auto took = TimeFfmpeg(recording.twin, 1)) keep_best(theirs, Times{took->clock, took->processor});
   }
   std::printf("%d pictures without a clock, best of %d rounds\n", pictures, kRounds);
   const auto print = [&](const char* name, const Times& took) {
@@ -159,8 +144,8 @@ void Speed(const Recording& recording) {
   print("player", *ours);
   if (!theirs) return;
   print("ffmpeg", *theirs);
-  std::printf("  the player is %.2f times as fast, in %.2f of the processor time\n", theirs->clock / ours->clock,
-              ours->processor / theirs->processor);
+  std::printf("  the player is %.2f times as fast by processor time, %.2f by the clock\n",
+              theirs->processor / ours->processor, theirs->clock / ours->clock);
 }
 
 void Many(const Recording& recording) {
@@ -188,6 +173,10 @@ double IdlePercent() {
 
 void Engine(const Recording& recording) {
   constexpr int kWarm = 25;  // pictures, until every buffer has been used
+  int port = 0;
+  const bool opens = Zelvo_GetPort(&port) && Zelvo_OpenFile(port, recording.path);
+  Zelvo_FreePort(port);
+  if (!opens) return;
   std::printf("one player without its codec, in %% of a core\n");
   using enum Player::Way;
   using enum Player::Callback;
@@ -252,14 +241,17 @@ int main(int argc, char** argv) {
   std::ifstream file(argc > 1 ? argv[1] : "", std::ios::binary);
   Recording recording{argv[1], {std::istreambuf_iterator<char>(file), {}}};
   if (recording.data.size() < kMediaHeader) {
-    std::fprintf(stderr, "usage: bench_player FILE [speed] [many] [engine] [input]\n");
+    std::fprintf(stderr, "usage: bench_player FILE [--twin FILE] [speed] [many] [engine] [input]\n");
     return 2;
   }
-  const int seconds = Zelvo_GetFileTime(Player(recording, Player::Way::kFile).Port());
-  recording.bytes_a_second = static_cast<double>(recording.data.size()) / std::max(seconds, 1);
+  char** names = argv + 2;
+  if (argc > 3 && names[0] == std::string_view("--twin")) {
+    recording.twin = names[1];
+    names += 2;
+  }
   const std::pair<std::string_view, void (*)(const Recording&)> measures[] = {
       {"speed", Speed}, {"many", Many}, {"engine", Engine}, {"input", Input}};
   for (const auto& [name, measure] : measures) {
-    if (argc == 2 || std::find(argv + 2, argv + argc, name) != argv + argc) measure(recording);
+    if (names == argv + argc || std::find(names, argv + argc, name) != argv + argc) measure(recording);
   }
 }

@@ -51,8 +51,14 @@ struct ISplitterStage : virtual IModule {
   virtual void* GetPlayHandle() = 0;
 };
 
+// In the run-time information of the decoder stage.
+constexpr uint32_t kDecoderStage = 2;
+constexpr uint32_t kReasonUndecodable = 1;
+
 struct IDecoderStage : virtual IModule {
   virtual void* GetPlayHandle() = 0;
+  // Pictures are shown as they come.
+  virtual bool IsLive() const { return false; }
   // Moves the whole player to another decode engine (0 software, 1 hardware).
   virtual uint32_t SwitchDecodeEngine(uint32_t engine) = 0;
 };
@@ -96,6 +102,8 @@ struct ISource {
   virtual uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user) = 0;
   virtual int IsFileSource() { return 0; }
   virtual int HasFileIndex() = 0;
+  // As far as its index tells. Then a time names no place in the file.
+  virtual bool IsClockSetBack() { return false; }
   virtual uint32_t SetBackPlayStartFrame(_MP_POS_TYPE_ type, uint32_t value) = 0;
   virtual uint32_t GetRefValue(uint8_t*, uint32_t*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetRefValueEx(uint8_t*, uint32_t*) { return MP_E_NOT_SUPPORTED; }
@@ -134,6 +142,8 @@ struct ISplitter {
 
   // Which decode channel the frame that the pull form of SplitData gave belongs to.
   virtual StageChannel PulledChannel() const { return kChannelVideo; }
+  // And its codec, where that may differ from what the source says.
+  virtual uint32_t PulledCodec() const { return kCodecNone; }
   // What turns the time stamps of the sound into those of its pictures, ms. Each count from their own first frame.
   virtual int32_t SoundStart() const { return 0; }
 };

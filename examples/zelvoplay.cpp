@@ -42,6 +42,7 @@ struct Playback {
   std::atomic<int> width = 0;
   std::atomic<int> height = 0;
   std::atomic<long> sound_us = 0;
+  std::atomic<bool> lost_frames = false;
   std::atomic<bool> write_failed = false;
   std::atomic<bool> ended = false;
 };
@@ -71,6 +72,12 @@ void OnFrame(int, char* buffer, int size, FRAME_INFO* frame, void* user, int) {
 
 void OnEnd(int, void* user) {
   static_cast<Playback*>(user)->ended = true;
+}
+
+void OnTrouble(int, RunTimeInfo* info, void* user) {
+  if (info->reason == ZELVO_REASON_UNDECODABLE && !static_cast<Playback*>(user)->lost_frames.exchange(true)) {
+    std::fprintf(stderr, "frames were lost: the video can't be decoded at %u ms\n", info->time_stamp);
+  }
 }
 
 class Window {
@@ -218,6 +225,7 @@ int Play(const Options& options, Playback& playback, int port) {
   if (live) Zelvo_SetDisplayBuf(port, 1);
 
   Zelvo_SetFileEndCallback(port, OnEnd, &playback);
+  Zelvo_SetRunTimeInfoCallBackEx(port, ZELVO_STAGE_DECODER, OnTrouble, &playback);
   void* handle = nullptr;
   Window* window = nullptr;
   if (options.Writes()) {

@@ -3,17 +3,15 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <numeric>
-#include <string_view>
 
-#include "common/ByteReader.h"
+#include "common/JpegHeader.h"
 #include "image/jpeg_kernels.h"
 #include "image/jpeg_state.h"
 #include "image/jpeg_watermark.h"
 
 namespace {
 
-constexpr uint32_t kHeaderSize = 618;
+constexpr uint32_t kHeaderSize = zelvo::kJpegHeaderSize;
 constexpr uint32_t kLeastCapacity = 1025;
 constexpr uint32_t kLargestSide = 65535;
 // Six blocks of longest codes, every byte of them 0xFF.
@@ -56,51 +54,13 @@ class BitWriter {
   uint32_t pending_ = 0;
 };
 
-void WriteQuantiser(zelvo::ByteWriter& out, const uint16_t* quantiser, uint8_t id) {
-  uint8_t zigzag[64];
-  for (int i = 0; i < 64; ++i) zigzag[JPGENC_ZIGZAG_ORDER[i]] = static_cast<uint8_t>(quantiser[i]);
-  out.U16Be(0xFFDB);
-  out.U16Be(3 + 64);
-  out.U8(id);
-  out.Bytes(zigzag);
-}
-
-void WriteHuffmanTable(zelvo::ByteWriter& out, const JPGENC_HUFF_TBL& table, uint8_t id) {
-  std::span counts(table.counts + 1, 16);
-  size_t symbols = std::accumulate(counts.begin(), counts.end(), size_t{0});
-  out.U16Be(0xFFC4);
-  out.U16Be(static_cast<uint16_t>(19 + symbols));
-  out.U8(id);
-  out.Bytes(counts);
-  out.Bytes({table.symbols, symbols});
-}
-
 void WriteHeader(const JPGENC_STATE& state, uint8_t* to) {
-  constexpr std::string_view kComment = "quintavel";
-  zelvo::ByteWriter out({to, kHeaderSize});
-  out.U16Be(0xFFD8);
-  out.U16Be(0xFFFE);
-  out.U16Be(2 + kComment.size());
-  for (char c : kComment) out.U8(static_cast<uint8_t>(c));
-
-  WriteQuantiser(out, state.quantisers[0], 0);
-  WriteQuantiser(out, state.quantisers[1], 1);
-
-  out.U16Be(0xFFC0);  // baseline
-  out.U16Be(17);
-  out.U8(8);
-  out.U16Be(static_cast<uint16_t>(state.height));
-  out.U16Be(static_cast<uint16_t>(state.width));
-  out.Bytes(std::initializer_list<uint8_t>{3, 0, 0x22, 0, 1, 0x11, 1, 2, 0x11, 1});
-
-  WriteHuffmanTable(out, state.dc_huffman[0], 0x00);
-  WriteHuffmanTable(out, state.ac_huffman[0], 0x10);
-  WriteHuffmanTable(out, state.dc_huffman[1], 0x01);
-  WriteHuffmanTable(out, state.ac_huffman[1], 0x11);
-
-  out.U16Be(0xFFDA);
-  out.U16Be(12);
-  out.Bytes(std::initializer_list<uint8_t>{3, 0, 0x00, 1, 0x11, 2, 0x11, 0, 63, 0});
+  zelvo::JpegQuantisers quantisers;
+  for (size_t i = 0; i < quantisers.size(); ++i) {
+    quantisers[i / 64 * 64 + JPGENC_ZIGZAG_ORDER[i % 64]] = static_cast<uint8_t>(state.quantisers[i / 64][i % 64]);
+  }
+  zelvo::WriteJpegHeader(std::span<uint8_t, kHeaderSize>(to, kHeaderSize), static_cast<uint16_t>(state.width),
+                         static_cast<uint16_t>(state.height), quantisers);
 }
 
 uint32_t BitLength(int value) {

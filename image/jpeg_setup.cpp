@@ -5,6 +5,7 @@
 #include <numeric>
 #include <span>
 
+#include "common/JpegHeader.h"
 #include "image/jpeg_encoder.h"
 #include "image/jpeg_state.h"
 #include "image/jpeg_tables.h"
@@ -35,10 +36,6 @@ void AddHuffmanTable(JPGENC_HUFF_TBL& table, std::span<const uint8_t, 16> counts
   std::copy(counts.begin(), counts.end(), table.counts + 1);
   std::copy(symbols.begin(), symbols.end(), table.symbols);
   JPGENC_make_c_derived_tbl(table, derived, dc);
-}
-
-void AddQuantiser(uint16_t* quantiser, const uint8_t* base, int scale) {
-  for (int i = 0; i < 64; ++i) quantiser[i] = static_cast<uint16_t>(std::clamp((base[i] * scale + 50) / 100, 1, 255));
 }
 
 // The quantiser multiplies with these instead of dividing.
@@ -91,10 +88,10 @@ uint32_t JPGENC_SetQuality(void* encoder, int32_t quality) {
   AddHuffmanTable(state.dc_huffman[1], bits_dc_chrominance, val_dc_chrominance, chrominance.dc, true);
   AddHuffmanTable(state.ac_huffman[1], bits_ac_chrominance, val_ac_chrominance, chrominance.ac, false);
 
-  quality = std::clamp(quality, 1, 100);
-  int scale = quality < 50 ? 5000 / quality : 200 - 2 * quality;
-  AddQuantiser(state.quantisers[0], std_luminance_quant_tbl, scale);
-  AddQuantiser(state.quantisers[1], std_chrominance_quant_tbl, scale);
+  const zelvo::JpegQuantisers quantisers = zelvo::JpegQuantisersOf(quality);
+  for (size_t i = 0; i < quantisers.size(); ++i) {
+    state.quantisers[i / 64][i % 64] = quantisers[i / 64 * 64 + JPGENC_ZIGZAG_ORDER[i % 64]];
+  }
   for (int i : {0, 1}) AddDivisors(state.quantisers[i], state.divisors[i], state.biases[i]);
   return kJpegOk;
 }

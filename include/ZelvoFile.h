@@ -118,7 +118,8 @@ ZELVO_API unsigned int FILEOP_AnalzyeFile(void* handle, const char* path, FILEAN
 /* type: 1 index, 2 merge, 3 revise */
 ZELVO_API unsigned int FILEOP_RegisterCallBack(void* handle, int type, FILEOP_CALLBACK callback, void* user);
 ZELVO_API unsigned int FILEOP_GetFileIndex(void* handle, FILEANA_KEYFRAME_NODE* first, uint32_t* count);
-/* Finds the key frame at or before a frame number (type 0), a time in ms (1) or a calendar time (2). */
+/* Finds the key frame at or before a frame number (type 0), a time in ms (1) or a calendar time (2). A frame number
+ * past the last key frame's fails with 0x80000000; a time past it finds that key frame. */
 ZELVO_API unsigned int FILEOP_GetFilePosBy(void* handle, int type, MEDIA_SYSTEM_TIME* time, uint32_t frame_high,
                                            uint32_t frame_low, uint32_t stamp_high, uint32_t stamp_low,
                                            FILEANA_KEYFRAME_NODE* found);

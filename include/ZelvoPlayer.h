@@ -172,7 +172,7 @@ typedef struct _MP_FRAME_INFO_ {
   uint8_t* data;
   uint8_t* second_data;
   _MP_SYSTEM_TIME_ system_time;
-  uint32_t sync_kind; /* analysis data that belongs to the picture */
+  uint32_t sync_kind; /* analysis data that belongs to the picture, see ZelvoAnalysis.h */
   uint32_t sync_length;
   void* sync_data;
   uint32_t watermark_length;
@@ -234,11 +234,13 @@ typedef void (*MP_DisplayInnerCB)(void* player, const _MP_FRAME_INFO_* frame, co
                                   uint32_t extra_length, void* user, int region, int channel);
 typedef void (*MP_WatermarkCB)(void* player, const _MP_FRAME_INFO_* frame, void* user, int channel);
 typedef void (*MP_EncryptTypeCB)(void* player, const _MP_ENCRYPT_INFO_* info, void* user, int channel);
-typedef void (*MP_DrawCB)(void* player, void* context, void* user, int region, int channel);
-typedef void (*MP_IVSDrawCB)(void* player, void* context, const _MP_FRAME_INFO_* frame, void* user, int region,
+/* These two get the user pointer also in the place where others get the player. */
+typedef void (*MP_DrawCB)(void* user_too, void* context, void* user, int region, int channel);
+typedef void (*MP_IVSDrawCB)(void* user_too, void* context, const _MP_FRAME_INFO_* frame, void* user, int region,
                              int channel);
 typedef void (*MP_VideoDimensionCB)(void* player, void* user, uint32_t width, uint32_t height, int channel);
 typedef void (*MP_PreRecordCB)(void* player, const MP_RECORD_DATA_INFO* data, void* user, int channel);
+/* For type 0x801, which comes while a window is drawn, player is null. */
 typedef void (*MP_AdditionDataCB)(void* player, const MP_ADDITION_DATA* data, void* user, int channel);
 typedef void (*MP_RunTimeInfoCB)(void* player, const MP_RUNTIME_INFO* info, void* user, int channel);
 typedef void (*MP_FECDrawCB)(void* user, uint32_t sub_port, uint32_t reserved, void* context, uint32_t width,

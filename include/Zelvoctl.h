@@ -133,8 +133,8 @@ typedef struct DISPLAY_INFOEX {
   void* user;
 } DISPLAY_INFOEX;
 
-/* Analysis data that belongs to the picture: kind 2 and a record of 95,944 bytes, whose layout is that of _INTEL_INFO
- * in the library's sources; all 0 when there is none. */
+/* Analysis data that belongs to the picture: kind 2 and a record of 95,944 bytes, the _INTEL_INFO of
+ * ZelvoAnalysis.h; all 0 when there is none. */
 typedef struct SYNCDATA_INFO {
   uint32_t kind;
   uint32_t length;
@@ -179,6 +179,7 @@ typedef struct AdditionDataInfo {
 enum { ZELVO_STAGE_SOURCE = 0, ZELVO_STAGE_SPLITTER = 1, ZELVO_STAGE_DECODER = 2, ZELVO_STAGE_RENDERER = 3 };
 enum {
   ZELVO_REASON_HARDWARE_FAILED = 0, /* software goes on */
+  ZELVO_REASON_UNDECODABLE = 1,     /* damaged or unknown video; told once until pictures come again */
   ZELVO_REASON_UNKNOWN_HEADER = 2,  /* a stream without a known media header */
   ZELVO_REASON_ENGINE_CHANGED = 3,
   ZELVO_REASON_NO_MEMORY = 4,
@@ -335,7 +336,9 @@ ZELVO_API int Zelvo_SetSycStartTime(int port, const ZELVO_SYSTEM_TIME* time);
 /* ---------------------------------------------------------------- Position
  * While playing. A seek has shown its picture when it returns, and a paused port stays paused. To be exact it needs the
  * file's index: call Zelvo_SetFileRefCallBack before opening and wait for the callback, or hand in the index of last
- * time. Without one MP4 and AVI files answer ZELVO_NOT_SUPPORTED, and others go to about that place.
+ * time. Without one MP4 and AVI files answer ZELVO_NOT_SUPPORTED, and others go to about that place. A seek that finds
+ * no picture answers 0. In a file whose clock is set back a time names no place: what needs one is refused, and a
+ * relative position leads to about that place.
  *
  * In a stream that is played like a file, a seek by time or number drops what waits; the application then pushes the
  * data of the new place. */
@@ -453,7 +456,8 @@ ZELVO_API int Zelvo_RenderPrivateData(int port, unsigned int kind, int on);
 /* The picture on screen, while something plays, as a BMP of 32 bits a pixel. The buffer has width x height x 4 + 54
  * bytes or more, else ZELVO_SMALL_BUFFER; size tells how many were written. Nothing that the windows add is in it: no
  * turn, no part, no analysis data. A picture of 704 x 288 or 704 x 240 is one field: every snapshot and conversion of
- * it is twice as high, and its BMP needs twice the room, else ZELVO_BUFFER_FULL. */
+ * it is twice as high, and its BMP needs twice the room, else ZELVO_BUFFER_FULL. Snapshots keep the levels of video, 16
+ * to 235, and so are paler than the window. */
 ZELVO_API int Zelvo_GetBMP(int port, unsigned char* buffer, unsigned int buffer_size, unsigned int* size);
 /* The same as a JPEG, in a buffer of width x height x 3 / 2 bytes or more. */
 ZELVO_API int Zelvo_GetJPEG(int port, unsigned char* buffer, unsigned int buffer_size, unsigned int* size);
@@ -502,8 +506,9 @@ ZELVO_API int Zelvo_RegisterDrawFunEx(int port, unsigned int region, ZelvoDrawCB
 typedef void (*ZelvoIVSDrawCB)(int port, void* context, FRAME_INFO* frame, SYNCDATA_INFO* data, void* user);
 ZELVO_API int Zelvo_RegisterIVSDrawFunCB(int port, ZelvoIVSDrawCB function, void* user);
 
-/* The index of the file is ready: on a thread of its own, or before Zelvo_OpenFile returns. Register it while
- * closed, anew for each file; the file gets no index otherwise. A port that has one opens no streams. */
+/* The index of the file is ready: for MP4 before Zelvo_OpenFile returns; for all others, AVI too, on a thread of its
+ * own when the whole file was read. Register it while closed, anew for each file; the file gets no index otherwise. A
+ * port that has one opens no streams. */
 typedef void (*ZelvoFileRefCB)(int port, void* user);
 ZELVO_API int Zelvo_SetFileRefCallBack(int port, ZelvoFileRefCB function, void* user);
 /* On the thread that reads: the last picture was shown and the last sound played, of a file or of a stream that

@@ -174,7 +174,9 @@ class Fisheye {
 
   uint32_t Find(float x, float y) {
     std::lock_guard lock(settings_mutex_);
-    const Direction direction = LensDirection(x, y);
+    const auto [centre_x, centre_y, half_width, half_height] = settings_.circle;
+    const Direction direction =
+        LensDirection(0.5f + (x - centre_x) / (2 * half_width), 0.5f + (y - centre_y) / (2 * half_height));
     for (uint32_t number = 1; number < kPorts; ++number) {
       const auto view = UnpackView(settings_.ports[number].range);
       if (view && view->Contains(direction)) return number;

@@ -23,12 +23,20 @@ bool IsVideoId(uint32_t stream_id) {
   return stream_id >= kMainVideo && stream_id <= 0xEF;
 }
 
-// Some senders begin H.264 units with a short start code, which decoders don't look for.
+// Some senders begin units with a short start code, which decoders don't look for.
 bool HasShortStartCode(uint32_t stream_type, std::span<const uint8_t> payload) {
-  constexpr uint32_t kH264 = 0x1B;
-  if (stream_type != kH264 || payload.size() < 4 || payload[0] != 0 || payload[1] != 0 || payload[2] != 1) return false;
+  if (payload.size() < 4 || payload[0] != 0 || payload[1] != 0 || payload[2] != 1) return false;
+  const uint32_t codec = CodecOfStreamType(stream_type);
   const uint32_t unit = payload[3] & 31;
-  return unit == 1 || (unit >= 5 && unit <= 9);
+  return codec == kCodecHevc || (codec == kCodecH264 && (unit == 1 || (unit >= 5 && unit <= 9)));
+}
+
+// False leaves nothing.
+bool Append(uint32_t stream_type, std::span<const uint8_t> bytes, zelvo::FrameBuffer* frame) {
+  constexpr uint8_t kZero[] = {0};
+  if ((!HasShortStartCode(stream_type, bytes) || frame->Append(kZero)) && frame->Append(bytes)) return true;
+  frame->Clear();
+  return false;
 }
 
 }  // namespace
@@ -63,10 +71,14 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
   if (!data && !end) return kIdmxBadData;
   if (std::exchange(finished_, false)) raw_.Clear();
   if (end) {
-    for (Assembly& assembly : assemblies_) {
-      if (!assembly.IsOpen()) continue;
-      const uint32_t result = ProcessFrame(&assembly);
-      if (result != 0 || finished_) return result;
+    if (added_) ForgetAdded();
+    // Video first: sound may be waiting for it.
+    for (const bool video : {true, false}) {
+      for (Assembly& assembly : assemblies_) {
+        if (!assembly.IsOpen() || assembly.finder.has_value() != video) continue;
+        const uint32_t result = ProcessRest(&assembly);
+        if (result != 0 || finished_) return result;
+      }
     }
     return kIdmxNothingHeld;
   }
@@ -80,8 +92,8 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
     MPEG2Demux_Process(&param, demux_);
     const _MPEG2_DEMUX_OUTPUT_* payload = param.output;
     // The packet that finishes a frame is given again when that one has been taken.
-    while (Assembly* finished = payload ? FindFinished(IdentityOf(*payload)) : nullptr) {
-      const uint32_t result = ProcessFrame(finished);
+    if (payload) {
+      const uint32_t result = FinishFrames(*payload);
       if (result != 0 || finished_) return result;
     }
     const uint32_t used = *remaining - param.remaining;
@@ -91,16 +103,95 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
       return kIdmxNoMemory;
     }
     *remaining = param.remaining;
-    const uint32_t result = payload ? ProcessPayload(*payload) : 0;
+    if (!payload || std::exchange(added_, std::nullopt)) continue;
+    const uint32_t result = ProcessPayload(*payload);
     if (result != 0 || finished_) return result;
   }
+}
+
+// Ends with the first frame that is to be handed out.
+uint32_t CIDMXMPEG2Splitter::FinishFrames(const _MPEG2_DEMUX_OUTPUT_& next) {
+  if (added_ && (added_->identity != IdentityOf(next) || added_->length != next.length)) ForgetAdded();
+  if (!added_) {
+    const uint32_t result = AddToFinder(next);
+    if (result != 0 || finished_) return result;
+  }
+  if (added_) {
+    for (zelvo::FrameFinder::Frame frame; added_->assembly->finder->Next(&frame);) {
+      added_->begins_frame = true;
+      const uint32_t result = ProcessFound(added_->assembly, frame);
+      if (result != 0 || finished_) return result;
+    }
+    // What came in the midst of a picture stays behind it.
+    if (!added_->begins_frame) return 0;
+  }
+  while (Assembly* finished = FindFinished(IdentityOf(next))) {
+    const uint32_t result = ProcessFrame(finished);
+    if (result != 0 || finished_) return result;
+  }
+  return 0;
+}
+
+// Its packet was not given again: reverse play stops where the next group begins.
+void CIDMXMPEG2Splitter::ForgetAdded() {
+  added_->assembly->finder->Jump();
+  added_->assembly->origin.track->started = false;
+  added_.reset();
+}
+
+uint32_t CIDMXMPEG2Splitter::AddToFinder(const _MPEG2_DEMUX_OUTPUT_& payload) {
+  const bool is_needed = zelvo::FrameFinder::LooksIntoVideo(payload);
+  Assembly* const assembly = FindAssembly(payload.stream_key);
+  if (!assembly || (!is_needed && !assembly->finder)) return 0;
+  const bool goes_on = is_needed && assembly->finder && assembly->origin.identity.stream_type == payload.stream_type;
+  if (!goes_on && assembly->IsOpen()) {
+    const uint32_t result = ProcessRest(assembly);
+    if (result != 0 || finished_) return result;
+    assembly->finder.reset();
+  }
+  Track* const track = is_needed ? FindTrack(payload.stream_id) : nullptr;
+  if (!track) return 0;
+  try {
+    if (!assembly->finder) assembly->finder.emplace();
+  } catch (const std::bad_alloc&) {
+    return 0;
+  }
+  assembly->origin = {.identity = IdentityOf(payload), .track = track, .has_video = payload.has_video};
+  added_ = {assembly, IdentityOf(payload), payload.length, !assembly->finder->IsInFrame()};
+  return assembly->finder->Add(payload) ? 0 : uint32_t{kIdmxNoMemory};
+}
+
+uint32_t CIDMXMPEG2Splitter::ProcessFound(Assembly* assembly, const zelvo::FrameFinder::Frame& frame) {
+  assembly->pts = frame.pts;
+  if (!Append(assembly->origin.identity.stream_type, frame.data, &assembly->bytes)) return kIdmxNoMemory;
+  return ProcessFrame(assembly);
+}
+
+uint32_t CIDMXMPEG2Splitter::ProcessRest(Assembly* assembly) {
+  if (!assembly->finder) return ProcessFrame(assembly);
+  zelvo::FrameFinder::Frame frame;
+  return assembly->finder->Next(&frame) || assembly->finder->Last(&frame) ? ProcessFound(assembly, frame) : 0;
+}
+
+bool CIDMXMPEG2Splitter::IsStarted() const {
+  return std::any_of(tracks_.begin(), tracks_.end(), [](const Track& track) { return track.started; });
+}
+
+// Sound in front of the first picture is dropped, and that picture is known to be whole only when the next one begins.
+// The sound between them becomes one frame.
+bool CIDMXMPEG2Splitter::WaitsForFirstPicture(const Assembly& sound) const {
+  const uint32_t codec = CodecOfStreamType(sound.origin.identity.stream_type);
+  const size_t most = codec == kCodecAac || codec == kCodecMpegAudio ? 8192 : 2048;  // half of what their decoders take
+  if (KindOfCodec(codec) != CodecKind::kAudio || sound.bytes.Size() > most || IsStarted()) return false;
+  return std::ranges::any_of(assemblies_,
+                             [](const Assembly& video) { return video.finder && video.finder->IsInFrame(); });
 }
 
 // A frame that the next payload isn't part of.
 CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindFinished(const Identity& next) {
   for (Assembly& assembly : assemblies_) {
     const Identity& gathered = assembly.origin.identity;
-    if (!assembly.IsOpen() || gathered == next) continue;
+    if (assembly.bytes.Size() == 0 || gathered == next || (!added_ && WaitsForFirstPicture(assembly))) continue;
     if (gathered.stream_key == next.stream_key || assembly.complete) return &assembly;
   }
   return nullptr;
@@ -119,13 +210,8 @@ uint32_t CIDMXMPEG2Splitter::ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload)
   Track* const track = IsPrivate(payload.stream_type) ? MainVideo() : FindTrack(payload.stream_id);
   Assembly* const assembly = FindAssembly(payload.stream_key);
   if (!track || !assembly) return 0;
-  constexpr uint8_t kZero[] = {0};
-  const std::span<uint8_t> bytes(payload.data, payload.length);
-  if ((HasShortStartCode(payload.stream_type, bytes) && !assembly->bytes.Append(kZero)) ||
-      !assembly->bytes.Append(bytes)) {
-    assembly->bytes.Clear();
-    return kIdmxNoMemory;
-  }
+  if (!assembly->IsOpen()) assembly->pts = payload.pts;
+  if (!Append(payload.stream_type, {payload.data, payload.length}, &assembly->bytes)) return kIdmxNoMemory;
   assembly->complete = payload.completes_frame;
   Origin& origin = assembly->origin;
   origin.identity = IdentityOf(payload);
@@ -149,6 +235,7 @@ uint32_t CIDMXMPEG2Splitter::ProcessFrame(Assembly* assembly) {
   frame_.Swap(assembly->bytes);
   assembly->bytes.Clear();
   origin_ = assembly->origin;
+  origin_.identity.pts = assembly->pts;
   const Identity& identity = origin_.identity;
   out_ = {};
   out_.codec = CodecOfStreamType(identity.stream_type);
@@ -188,10 +275,18 @@ uint32_t CIDMXMPEG2Splitter::ProcessVideo(int64_t now) {
   if (out_.codec == kCodecPrivateH264) {
     switch (group_.Add(&frame_, origin_.stream.extra_pictures, &video)) {
       case zelvo::PictureGroup::Result::kComplete:
-        if (video.extra_pictures > 0) out_.time_stamp = std::min(group_pts_, origin_.identity.pts);
+        if (video.extra_pictures == 0) break;
+        // The frame is due when the first of its pictures is.
+        out_.time_stamp = std::min(group_pts_, origin_.identity.pts);
+        now = std::min(group_time_, now);
+        video.relative_time = Since(origin_.track->first_time, now);
+        video.absolute_time = static_cast<uint32_t>(now);
+        video.smart_time = group_smart_time_;
         break;
       case zelvo::PictureGroup::Result::kHeld:
         group_pts_ = group_.IsOpened() ? origin_.identity.pts : std::min(group_pts_, origin_.identity.pts);
+        group_time_ = group_.IsOpened() ? now : std::min(group_time_, now);
+        if (group_.IsOpened()) group_smart_time_ = video.smart_time;
         return 0;
       case zelvo::PictureGroup::Result::kDropped:
         return 0;
@@ -257,7 +352,7 @@ uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
 
 uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
   // Sound waits for the first picture, where there is one to come.
-  const bool started = std::any_of(tracks_.begin(), tracks_.end(), [](const Track& track) { return track.started; });
+  const bool started = IsStarted();
   const Track* const video = MainVideo();
   const bool counts = started || !origin_.has_video || (video && video->first_time);
   if (counts && !first_audio_time_) first_audio_time_ = now;
@@ -333,7 +428,11 @@ void CIDMXMPEG2Splitter::Finish(std::span<uint8_t> data) {
 }
 
 uint32_t CIDMXMPEG2Splitter::ResetSplit() {
-  for (Assembly& assembly : assemblies_) assembly.bytes.Clear();
+  for (Assembly& assembly : assemblies_) {
+    assembly.bytes.Clear();
+    if (assembly.finder) assembly.finder->Jump();
+  }
+  added_.reset();
   raw_.Clear();
   group_.Drop();
   finished_ = false;
@@ -355,7 +454,11 @@ uint32_t CIDMXMPEG2Splitter::DestroyHandle() {
   demux_ = nullptr;
   memory_.reset();
   frame_.Free();
-  for (Assembly& assembly : assemblies_) assembly.bytes.Free();
+  for (Assembly& assembly : assemblies_) {
+    assembly.bytes.Free();
+    assembly.finder.reset();
+  }
+  added_.reset();
   group_.Free();
   raw_.Free();
   finished_ = false;

@@ -8,12 +8,13 @@
 #include "demux/front_end/IDMXParser.h"
 #include "demux/front_end/PictureGroup.h"
 #include "demux/front_end/StampClock.h"
+#include "demux/mpeg2_demux/FrameFinder.h"
 #include "demux/mpeg2_demux/MPEG2Demux.h"
 #include "demux/payload/PayloadDecryption.h"
 
 // Frames of MPEG-2 program and transport streams: payloads of one stream and one time stamp. Nothing in most streams
 // says where a frame ends, so it is the next one that finishes it. In a program stream payloads follow each other; the
-// packets of a transport stream come mixed.
+// packets of a transport stream come mixed. The video of others than the maker's devices is cut by what it holds.
 class CIDMXMPEG2Splitter : public CIDMXParser {
  public:
   uint32_t CreateHandle(const IDMX_PARAM* param) override;
@@ -53,15 +54,32 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   struct Assembly {
     zelvo::FrameBuffer bytes;
     Origin origin;
+    uint32_t pts = 0;       // of the first payload
     bool complete = false;  // unless more follows at once
+    // Gathers in the place of bytes, for as long as its stream keeps its kind.
+    std::optional<zelvo::FrameFinder> finder;
 
-    bool IsOpen() const { return bytes.Size() != 0; }
+    bool IsOpen() const { return bytes.Size() != 0 || finder; }
+  };
+  // A payload that a finder has got, and whose packet is to be given again.
+  struct Added {
+    Assembly* assembly;
+    Identity identity;
+    uint32_t length;
+    bool begins_frame;
   };
 
   uint32_t InitDemux();
   static Identity IdentityOf(const _MPEG2_DEMUX_OUTPUT_& payload) {
     return {payload.stream_key, payload.stream_type, payload.stream_id, payload.pts};
   }
+  uint32_t FinishFrames(const _MPEG2_DEMUX_OUTPUT_& next);
+  void ForgetAdded();
+  uint32_t AddToFinder(const _MPEG2_DEMUX_OUTPUT_& payload);
+  uint32_t ProcessFound(Assembly* assembly, const zelvo::FrameFinder::Frame& frame);
+  uint32_t ProcessRest(Assembly* assembly);
+  bool WaitsForFirstPicture(const Assembly& sound) const;
+  bool IsStarted() const;
   Assembly* FindFinished(const Identity& next);
   Assembly* FindAssembly(uint32_t stream_key);
   uint32_t ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload);
@@ -83,7 +101,8 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   void* demux_ = nullptr;
 
   std::array<Assembly, 20> assemblies_;  // the frames that are being gathered, one a stream
-  Origin origin_;                        // of the frame that is being handed out
+  std::optional<Added> added_;
+  Origin origin_;  // of the frame that is being handed out
 
   std::array<Track, 20> tracks_;
   uint32_t track_count_ = 0;
@@ -92,7 +111,9 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   int64_t last_video_time_ = 0;
 
   zelvo::PictureGroup group_;
-  uint32_t group_pts_ = 0;  // the smallest
+  uint32_t group_pts_ = 0;  // the smallest, as are the times
+  int64_t group_time_ = 0;
+  uint32_t group_smart_time_ = 0;
 
   DECRYPT_PARAM watermark_ = {};
   int64_t watermark_time_ = 0;

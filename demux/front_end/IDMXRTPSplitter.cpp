@@ -185,6 +185,7 @@ uint32_t CIDMXRTPSplitter::ProcessVideoPayload(const _RTP_DEMUX_OUTPUT_& payload
   const bool units = payload.codec == kRtpH264 || payload.codec == kRtpH265 || payload.codec == kRtpSvac;
   constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
   uint32_t result = units && payload.start ? Gather(&track.video, payload, kStartCode) : 0;
+  if (result == 0) result = Gather(&track.video, payload, {payload.unit_header.bytes, payload.unit_header.length});
   if (result == 0) result = Gather(&track.video, payload, bytes);
   return result != 0 || !payload.marker ? result : ProcessVideo(&track);
 }

@@ -215,7 +215,8 @@ uint32_t read_moov_box(Bytes payload, bool tables_may_be_empty, Movie* movie) {
     ++movie->track_count;
   }
   Bytes extension;
-  if (FindChild(boxes, FourCC("mvex"), &extension)) read_mvex_box(extension, movie);
+  movie->may_have_fragments = FindChild(boxes, FourCC("mvex"), &extension);
+  if (movie->may_have_fragments) read_mvex_box(extension, movie);
   return movie->track_count > 0 ? kIsoOk : result;
 }
 

@@ -26,6 +26,7 @@ struct Movie {
   uint32_t track_count = 0;
   std::array<Track*, kKinds> track_of = {};  // the last of its kind, or null
   bool has_compositions = false;
+  bool may_have_fragments = false;  // behind the samples of its tables
 
   Track* Of(Kind kind) const { return track_of[kind]; }
 };

@@ -6,7 +6,10 @@
 
 namespace zelvo::iso {
 
-uint32_t get_moov_size(const InputFile& file, MoviePlace* movie) {
+namespace {
+
+// The first one at the top level.
+bool FindBox(const InputFile& file, uint32_t wanted, MoviePlace* place) {
   constexpr uint64_t kLongHeader = 16;
   for (uint64_t at = 0; at < file.Size();) {
     uint8_t header[kLongHeader];
@@ -21,13 +24,24 @@ uint32_t get_moov_size(const InputFile& file, MoviePlace* movie) {
       least = kLongHeader;
     }
     if (size < least || size > file.Size() - at) break;
-    if (type == FourCC("moov")) {
-      *movie = {at, size};
-      return kIsoOk;
+    if (type == wanted) {
+      *place = {at, size};
+      return true;
     }
     at += size;
   }
-  return kIsoFileFailure;
+  return false;
+}
+
+}  // namespace
+
+uint32_t get_moov_size(const InputFile& file, MoviePlace* movie) {
+  return FindBox(file, FourCC("moov"), movie) ? kIsoOk : kIsoFileFailure;
+}
+
+bool HasFragments(const InputFile& file) {
+  MoviePlace fragment;
+  return FindBox(file, FourCC("moof"), &fragment);
 }
 
 }  // namespace zelvo::iso

@@ -15,4 +15,6 @@ struct MoviePlace {
 // Finds it among the boxes at the top of the file. Answers an IsoResult.
 uint32_t get_moov_size(const InputFile& file, MoviePlace* movie);
 
+bool HasFragments(const InputFile& file);
+
 }  // namespace zelvo::iso

@@ -62,7 +62,7 @@ struct _ISO_DEMUX_OUTPUT_ {
   uint8_t* data = nullptr;
   uint32_t length = 0;
   uint32_t reserved7[3] = {1, 1, 1};
-  uint32_t last_frame = 0;  // 1 with the last video frame
+  uint32_t last_frame = 0;  // 1 with the last video frame; in a stream with the sound that lies behind it
   uint32_t reserved11 = 0;
   uint32_t has_b_frames = 0;
   uint64_t file_offset = 0;  // stream: from which to push after locating

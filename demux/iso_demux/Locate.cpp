@@ -66,6 +66,7 @@ uint32_t proc_location_by_time(Context& context, uint32_t ms) {
 
 uint32_t LocateFrame(Context& context, const ISO_DEMUX_PROCESS_PARAM& param) {
   if (!context.movie.Of(kVideo)) return kIsoEndOfVideo;
+  context.movie.Of(kVideo)->entry.superseded = false;
   return param.locate == kIsoByNumber ? proc_location_by_num(context, param.frame_number, param.sound_time)
                                       : proc_location_by_time(context, param.time);
 }

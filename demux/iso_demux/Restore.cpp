@@ -26,14 +26,16 @@ Unit UnitType(uint32_t codec, uint8_t header) {
 
 // Moves the units to the front of the area, start codes in place of their lengths. What is written never reaches
 // what is still to be read: the head has its room in front of the sample.
-uint32_t restore_nal_units(const SampleEntry& entry, bool key, Delimiter delimiter, Area area, uint32_t* length) {
+uint32_t restore_nal_units(SampleEntry& entry, bool key, Delimiter delimiter, Area area, uint32_t* length) {
   constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
   constexpr size_t kPrefix = 4;
   const auto head = entry.Head();
   size_t read = RestoreLead(entry, key);
   size_t written = 0;
+  const bool with_head = read != 0;
   const auto write_head = [&] {
-    if (key) written = static_cast<size_t>(std::copy(head.begin(), head.end(), area.begin() + written) - area.begin());
+    if (with_head)
+      written = static_cast<size_t>(std::copy(head.begin(), head.end(), area.begin() + written) - area.begin());
   };
   while (area.size() - read > kPrefix) {
     const size_t size = ByteReader(area.subspan(read)).U32Be();
@@ -44,7 +46,9 @@ uint32_t restore_nal_units(const SampleEntry& entry, bool key, Delimiter delimit
     read += size;
     const Unit unit = UnitType(entry.codec, area[from]);
     const bool first = written == 0;
-    if (unit == Unit::kParameterSet && !head.empty()) continue;
+    if (unit == Unit::kParameterSet && !entry.superseded) {
+      entry.superseded = std::ranges::search(head, area.subspan(from, size)).empty();
+    }
     const bool leads = unit == Unit::kDelimiter && delimiter == Delimiter::kBeforeParameterSets;
     if (leads && !first) continue;
     if (first && !leads) write_head();
@@ -76,10 +80,10 @@ uint32_t restore_vehicle_data(Area area, uint32_t* length) {
 
 uint32_t RestoreLead(const SampleEntry& entry, bool key) {
   if (entry.codec == kIsoAac) return kAdtsHeaderSize;
-  return key ? static_cast<uint32_t>(entry.Head().size()) : 0;
+  return key && !entry.superseded ? static_cast<uint32_t>(entry.Head().size()) : 0;
 }
 
-uint32_t restore_frame_data(const SampleEntry& entry, bool key, Delimiter delimiter, Area area, uint32_t* length) {
+uint32_t restore_frame_data(SampleEntry& entry, bool key, Delimiter delimiter, Area area, uint32_t* length) {
   constexpr size_t kTextLength = 2;
   const auto sample_size = static_cast<uint32_t>(area.size() - RestoreLead(entry, key));
   switch (entry.codec) {

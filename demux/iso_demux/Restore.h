@@ -15,7 +15,7 @@ uint32_t RestoreLead(const SampleEntry& entry, bool key);
 
 // Turns a sample into what the decoders read. area: the free bytes, then the sample; the frame begins where the
 // area does. Answers an IsoResult.
-uint32_t restore_frame_data(const SampleEntry& entry, bool key, Delimiter delimiter, std::span<uint8_t> area,
+uint32_t restore_frame_data(SampleEntry& entry, bool key, Delimiter delimiter, std::span<uint8_t> area,
                             uint32_t* length);
 
 }  // namespace zelvo::iso

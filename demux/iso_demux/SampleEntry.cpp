@@ -46,14 +46,19 @@ uint32_t ReadH264(Bytes entry, SampleEntry* out) {
 uint32_t ReadH265(Bytes entry, SampleEntry* out) {
   const Bytes configuration = FindConfiguration(entry, FourCC("hvcC"));
   if (configuration.empty()) return kIsoFileFailure;
-  ByteReader in(configuration);
-  in.Skip(22);
-  if (in.U8() < 3) return kIsoFileFailure;
-  for (const uint32_t type : {32, 33, 34}) {
-    const uint32_t found = in.U8() & 63;
-    const uint32_t count = in.U16Be();
-    if (found != type || count > 1) return kIsoFileFailure;
-    if (const uint32_t result = AddSets(in, count, out)) return result;
+  // Its arrays come in any order, or not at all, but each kind of set refers to the one before.
+  for (const uint32_t wanted : {32, 33, 34}) {
+    ByteReader in(configuration);
+    in.Skip(22);
+    for (uint32_t arrays = in.U8(); arrays > 0 && in.Ok(); --arrays) {
+      const uint32_t type = in.U8() & 63;
+      uint32_t count = in.U16Be();
+      if (type != wanted) {
+        for (; count > 0 && in.Ok(); --count) in.Skip(in.U16Be());
+      } else if (const uint32_t result = AddSets(in, count, out)) {
+        return result;
+      }
+    }
   }
   return kIsoOk;
 }
@@ -133,10 +138,12 @@ uint32_t get_media_param(Bytes entry, SampleEntry* out) {
   in.Skip(4);
   switch (in.U32Be()) {
     case FourCC("avc1"):
+    case FourCC("avc3"):
       out->codec = kIsoH264;
       ReadPictureSize(entry, out);
       return ReadH264(entry, out);
     case FourCC("hvc1"):
+    case FourCC("hev1"):
       out->codec = kIsoH265;
       ReadPictureSize(entry, out);
       return ReadH265(entry, out);
@@ -175,6 +182,12 @@ bool SampleEntry::AddHead(Bytes start, Bytes bytes) {
   end = std::copy(bytes.begin(), bytes.end(), end);
   head_length_ = static_cast<uint32_t>(end - head_.begin());
   return true;
+}
+
+uint32_t FirstEntryType(Bytes descriptions) {
+  ByteReader in(descriptions);
+  in.Skip(4);
+  return in.U32Be();
 }
 
 uint32_t get_sample_description(Bytes descriptions, uint32_t count, uint32_t number, SampleEntry* entry) {

@@ -15,7 +15,7 @@ constexpr uint32_t FourCC(const char (&name)[5]) {
 // What a sample description tells of the codec, and what has to stand in front of its key frames.
 struct SampleEntry {
   static constexpr uint32_t kNone = 0xFFFFFFFF;
-  static constexpr uint32_t kMaxHead = 1024;
+  static constexpr uint32_t kMaxHead = 8192;
 
   uint32_t number = kNone;  // of the description that this was read from
   uint32_t result = 0;
@@ -25,6 +25,8 @@ struct SampleEntry {
   uint32_t channels = 0;
   uint32_t sample_rate = 0;
   uint32_t rate_index = 0;  // AAC
+  // Samples have brought other parameter sets since the last jump. The head would undo them.
+  bool superseded = false;
 
   // Parameter sets behind start codes, or the codec's own configuration.
   std::span<const uint8_t> Head() const { return std::span(head_).first(head_length_); }
@@ -34,6 +36,9 @@ struct SampleEntry {
   std::array<uint8_t, kMaxHead> head_ = {};
   uint32_t head_length_ = 0;
 };
+
+// Of the first description of a track.
+uint32_t FirstEntryType(std::span<const uint8_t> descriptions);
 
 // Reads description number (from 1; 0 counts as 1) of a track into the entry, unless that is what it holds. A
 // failure is kept with it.

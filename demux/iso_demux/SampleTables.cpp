@@ -25,6 +25,12 @@ uint32_t Track::LargestFrame() const {
   return largest;
 }
 
+uint64_t Track::SampleTicks() const {
+  ValueCursor all;
+  all.Find(durations, UINT64_MAX);
+  return all.sum;
+}
+
 bool Track::IsKeyFrame(uint32_t frame) const {
   if (!lists_keys) return true;
   uint32_t low = 0;
@@ -100,10 +106,8 @@ bool Track::get_frame_info(uint32_t frame, FrameInfo* info) {
 double Track::TicksPerSample() {
   if (ticks_per_sample_ == 0 && !FindRunOfChunk(chunks.Count()) && run_.number != ChunkRun::kNone) {
     // The search ended at the last run.
-    ValueCursor all;
-    all.Find(durations, UINT64_MAX);
     const uint64_t samples = run_.first_sample + run_.Samples();
-    if (samples > 0) ticks_per_sample_ = static_cast<double>(all.sum) / static_cast<double>(samples);
+    if (samples > 0) ticks_per_sample_ = static_cast<double>(SampleTicks()) / static_cast<double>(samples);
   }
   return ticks_per_sample_;
 }

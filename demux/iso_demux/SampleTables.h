@@ -93,10 +93,13 @@ struct Track {
 
   bool IsChunkFramed() const {
     constexpr uint32_t kMaxMoment = 16;
-    return kind == kAudio && sample_size > 0 && sample_size <= kMaxMoment;
+    if (kind != kAudio || sample_size == 0 || sample_size > kMaxMoment) return false;
+    // Frames of silent AAC are as short.
+    return sample_size == 1 || FirstEntryType(descriptions) != FourCC("mp4a");
   }
   uint32_t Frames() const { return IsChunkFramed() ? chunks.Count() : sample_count; }
   uint32_t LargestFrame() const;  // of those that the table of sizes lists
+  uint64_t SampleTicks() const;   // that the table of durations holds in all
   bool IsKeyFrame(uint32_t frame) const;
   // A time that doesn't fit 32 bits is the nearest one that does.
   uint32_t Milliseconds(double ticks) const;

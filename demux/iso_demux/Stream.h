@@ -58,7 +58,8 @@ struct Stream {
   std::span<uint8_t> fragment_data;
   uint64_t offset = 0;  // in the file, of the next byte of the input
   uint32_t movie_size = 0;
-  uint32_t gathered = 0;  // of what is being gathered, and its size
+  uint32_t video_end = 0;  // ms
+  uint32_t gathered = 0;   // of what is being gathered, and its size
   uint32_t wanted = 0;
 
   // The sample that is being gathered.

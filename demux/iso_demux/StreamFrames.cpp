@@ -60,6 +60,11 @@ uint32_t parse_init_index(Context& context, Input& input) {
   const auto& tracks = context.movie.tracks;
   const bool has_samples = std::any_of(tracks.begin(), tracks.end(), [](const Track& t) { return t.sample_count > 0; });
   stream.phase = has_samples ? Phase::kSamples : Phase::kFindFragment;
+  for (const Kind kind : {kVideo, kAudio, kText, kHint}) {
+    const Track* track = context.movie.Of(kind);
+    stream.ticks[kind] = track ? track->SampleTicks() : 0;
+    if (track && kind == kVideo) stream.video_end = track->Milliseconds(static_cast<double>(stream.ticks[kind]));
+  }
   return kIsoOk;
 }
 
@@ -77,14 +82,23 @@ Track* FindNextTrack(Context& context, FrameInfo* next) {
   return chosen;
 }
 
+// A stream ends with its pictures and the sound of their time, wherever that lies.
+bool GoesOn(Context& context) {
+  const Track* video = context.movie.Of(kVideo);
+  if (!video) return false;
+  if (context.movie.may_have_fragments || context.next[kVideo] < video->Frames()) return true;
+  Track* sound = context.movie.Of(kAudio);
+  FrameTime time;
+  return sound && sound->get_timestamp_by_num(context.next[kAudio], &time) && time.ms < context.stream.video_end;
+}
+
 // Chooses the next frame that can still be had whole and restored; the others are passed over.
 uint32_t get_need_frame_info(Context& context) {
   Stream& stream = context.stream;
-  const Track* video = context.movie.Of(kVideo);
   for (;;) {
     FrameInfo frame;
     Track* track = FindNextTrack(context, &frame);
-    if (!track || !video || context.next[kVideo] >= video->Frames()) return kIsoEndOfVideo;
+    if (!track || !GoesOn(context)) return kIsoEndOfVideo;
     const uint32_t number = context.next[track->kind]++;
     FrameTime time;
     if (frame.offset < stream.offset || !track->get_timestamp_by_num(number, &time) ||
@@ -101,7 +115,7 @@ uint32_t get_need_frame_info(Context& context) {
     stream.chosen = true;
     context.output.time = time.ms;
     if (track->kind == kVideo) context.output.frame_number = number;
-    context.output.last_frame = track->kind == kVideo && number + 1 == video->Frames() ? 1 : 0;
+    context.output.last_frame = GoesOn(context) ? 0 : 1;
     return kIsoOk;
   }
 }
@@ -133,6 +147,10 @@ uint32_t get_stream_frame(Context& context, Input& input) {
   for (;;) {
     if (!stream.chosen) {
       if (const uint32_t result = get_need_frame_info(context)) {
+        if (context.movie.may_have_fragments && context.movie.Of(kVideo)) {
+          stream.phase = Phase::kFindFragment;
+          return get_fragment_frame(context, input);
+        }
         input.Drop();
         return result;
       }

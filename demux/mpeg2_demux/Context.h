@@ -24,6 +24,7 @@ struct Stream {
   uint32_t scrambling;
   uint32_t pts;
   uint32_t dts;
+  bool stamped;   // by the header that was read last, until its payload is handed out
   uint8_t flags;  // private, from the end of the PES header
   MPEG2_ES_INFO info;
 };

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 #include <type_traits>
+#include <utility>
 
 #include "common/ByteReader.h"
 #include "common/MediaTypes.h"
@@ -19,6 +20,14 @@ uint32_t TimeStamp(std::span<const uint8_t> d) {
          static_cast<uint32_t>(d[3]) << 6 | d[4] >> 2;
 }
 
+void ReadProgramVideo(std::span<const uint8_t> descriptor, MPEG2_PROGRAM_INFO& info) {
+  constexpr uint8_t kVideo = 0x42;
+  // A clip counts only behind the picture that it is of. How the video is coded only a stream's own descriptor says.
+  if (descriptor[0] == kVideo) info.video = {};
+  MakerInfo maker = info.maker;
+  ReadMakerDescriptor(descriptor, &maker, &info.video, nullptr);
+}
+
 }  // namespace
 
 PesHeader mpeg2_parse_pes_header(const Context& context, Program& program, Stream& stream, Bytes data) {
@@ -32,7 +41,8 @@ PesHeader mpeg2_parse_pes_header(const Context& context, Program& program, Strea
     stream.pts = context.last_pts;
     stream.dts = kMpeg2NoTime;
   } else {
-    if (data[7] & 0x80 && length >= kStamp) stream.pts = TimeStamp(data.subspan(kFixed));
+    stream.stamped = data[7] & 0x80 && length >= kStamp;
+    if (stream.stamped) stream.pts = stream.dts = TimeStamp(data.subspan(kFixed));
     if ((data[7] & 0xC0) == 0xC0 && length >= 2 * kStamp) stream.dts = TimeStamp(data.subspan(kFixed + kStamp));
   }
   // The recorders write their flags, inverted, over the last stuffing byte.
@@ -55,6 +65,7 @@ bool mpeg2_parse_descriptor_area(std::span<const uint8_t> area, Program& program
     }
     if (size > area.size()) return false;
     ReadMakerDescriptor(area.first(size), &program.info.maker, info, info);
+    if (!stream) ReadProgramVideo(area.first(size), program.info);
     area = area.subspan(size);
   }
   return area.empty();
@@ -75,6 +86,7 @@ void mpeg2_output_payload(Context& context, Program& program, Stream& stream, By
                     .system_clock = program.system_clock,
                     .pts = stream.pts,
                     .dts = stream.dts,
+                    .stamped = std::exchange(stream.stamped, false),
                     .data = payload.data(),
                     .length = static_cast<uint32_t>(payload.size()),
                     .completes_frame = completes_frame,

@@ -16,6 +16,7 @@ constexpr uint32_t kMpeg2NoTime = 0xFFFFFFFF;
 
 struct MPEG2_PROGRAM_INFO {
   zelvo::MakerInfo maker;
+  MPEG2_ES_INFO video;         // by descriptors that stand with the program's, not with a stream
   uint8_t encryption_form[7];  // descriptor 0x40 without a length, from its fifth byte on
 };
 
@@ -36,7 +37,8 @@ struct _MPEG2_DEMUX_OUTPUT_ {
   uint32_t stream_id;
   uint32_t system_clock;
   uint32_t pts;
-  uint32_t dts;
+  uint32_t dts;  // the same, unless the packet tells another
+  bool stamped;  // it begins a PES packet that has them; else they are those of the one before
   uint8_t* data;
   uint32_t length;
   bool completes_frame;           // as far as can be told: more of it would follow at once

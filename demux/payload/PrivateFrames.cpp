@@ -52,7 +52,7 @@ constexpr Kind kKinds[] = {
     {16, {From::kZero, From::kOnes, 12, 0}, {From::kZero, From::kOnes, 8, 0}},
     {17, {From::kZero, From::kOnes, 12, 0}, {From::kZero, From::kOnes, 8, 0}},
     // thermal: plain, extended, raw
-    {0x101, {From::kZero, From::kOnes, 0, 0}, {From::kZero, From::kOnes, 0, 0}},
+    {0x101, {From::kHeader, From::kOnes, 0, 0}, {From::kHeader, From::kOnes, 0, 0}},
     {0x102, {From::kZero, From::kOnes, 12, 0}, {From::kZero, From::kOnes, 8, 0}},
     {0x103, {From::kZero, From::kOnes, 12, 0}, {From::kZero, From::kOnes, 8, 0}},
     // vessel

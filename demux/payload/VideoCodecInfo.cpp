@@ -113,7 +113,7 @@ void ReadH264Sps(Bytes unit, VIDEO_CODEC_INFO* info) {
     bits.Skip(1);
     if (bits.Flag()) SkipScalingLists(bits, chroma == 3 ? 12 : 8);
   }
-  bits.ReadUe();
+  const uint64_t number_bits = uint64_t{bits.ReadUe()} + 4;
   uint32_t order_type = bits.ReadUe();
   if (order_type > 2) return;
   if (order_type == 0) bits.ReadUe();
@@ -134,6 +134,7 @@ void ReadH264Sps(Bytes unit, VIDEO_CODEC_INFO* info) {
   bits.Skip(1);
   if (!bits.Ok() || !SetSize(width, frames_only ? height : 2 * height, info)) return;
   info->interlaced = frames_only ? 0 : 1;
+  info->frame_number_bits = number_bits <= 16 ? static_cast<uint8_t>(number_bits) : 0;
   info->reference_frames = static_cast<uint8_t>(reference_frames);
   if (bits.Flag()) {  // cropping, which decoders apply
     for (int i = 0; i < 4; ++i) bits.ReadUe();
@@ -141,16 +142,38 @@ void ReadH264Sps(Bytes unit, VIDEO_CODEC_INFO* info) {
   if (bits.Flag()) info->frame_rate = ReadH264FrameRate(bits);
 }
 
+// Whether a unit of supplemental information says that all is right from its picture on.
+bool HasRecoveryPoint(Bytes unit) {
+  constexpr uint32_t kRecoveryPoint = 6;
+  ParameterSet messages(unit);
+  BitReader bits = messages.Bits();
+  const auto read_number = [&bits] {
+    uint32_t sum = 0;
+    for (uint32_t byte = 255; byte == 255; sum += byte) byte = bits.Read(8);
+    return sum;
+  };
+  while (bits.Ok()) {
+    const uint32_t type = read_number();
+    const uint32_t size = read_number();
+    if (type == kRecoveryPoint) return bits.Flag();  // after 0 frames
+    bits.Skip(8 * size);
+  }
+  return false;
+}
+
 uint32_t H264Info(Bytes data, VIDEO_CODEC_INFO* info) {
-  if (data.size() < 5 || StartsWithThreeByteCode(data)) return MP_E_PARAMETER;
+  if (data.size() < 5) return MP_E_PARAMETER;
+  bool recovers = false;
   for (size_t at = FindStartCode(data); data.size() - at >= 5; at = FindStartCode(data, at + 3)) {
     uint8_t type = data[at + 3] & 31;
+    if (type == 6) recovers |= HasRecoveryPoint(UnitAt(data, at).subspan(1));
     if (type == 7) ReadH264Sps(UnitAt(data, at).subspan(1), info);
     if (type != 5 && type != 1) continue;
     BitReader bits(data.subspan(at + 4));
     bits.ReadUe();
     constexpr uint32_t kTypes[] = {kFrameP, kFrameB, kFrameI, 0, 0, kFrameP, kFrameB, kFrameI};
     uint32_t slice = bits.ReadUe();
+    info->doubtful = slice % 5 == 2 && type != 5 && !recovers;
     return SetFrameType(slice < std::size(kTypes) ? kTypes[slice] : 0, info);
   }
   return MP_E_NOT_SUPPORTED;
@@ -187,20 +210,27 @@ uint32_t HevcSliceType(Bytes unit, uint32_t type) {
   bits.Skip(3);
   bool first_slice = bits.Flag();
   if (!base_layer || !first_slice) return 0;
-  if (type >= 16) bits.Skip(1);
+  if (type >= 16) return kFrameI;
   bits.ReadUe();
   uint32_t slice = bits.ReadUe();
   constexpr uint32_t kTypes[] = {kFrameB, kFrameP, kFrameI};
-  return bits.Ok() && slice < std::size(kTypes) ? kTypes[slice] : 0;
+  if (!bits.Ok()) return 0;
+  // The picture parameter set may put further bits in front of the type.
+  return slice < std::size(kTypes) ? kTypes[slice] : kFrameP;
 }
 
 uint32_t HevcInfo(Bytes data, VIDEO_CODEC_INFO* info) {
-  if (data.size() < 5 || !StartsWithFourByteCode(data)) return MP_E_PARAMETER;
+  if (data.size() < 5 || (!StartsWithThreeByteCode(data) && !StartsWithFourByteCode(data))) return MP_E_PARAMETER;
   for (size_t at = FindStartCode(data); at < data.size(); at = FindStartCode(data, at + 3)) {
     if (data.size() - at < 6) return MP_E_NOT_SUPPORTED;
     uint32_t type = (data[at + 3] & 0x7E) >> 1;
     if (type == 33) ReadHevcSps(UnitAt(data, at), info);
-    if (type <= 9 || (type >= 16 && type <= 21)) return SetFrameType(HevcSliceType(data.subspan(at + 3), type), info);
+    if (type > 9 && (type < 16 || type > 21)) continue;
+    const uint32_t frame_type = HevcSliceType(data.subspan(at + 3), type);
+    const bool trailing = frame_type == kFrameI && type < 16;
+    if (trailing && info->width == 0) return SetFrameType(kFrameP, info);
+    info->doubtful = trailing;
+    return SetFrameType(frame_type, info);
   }
   return kOk;
 }
@@ -250,7 +280,10 @@ uint32_t Mpeg4Info(Bytes data, VIDEO_CODEC_INFO* info) {
     if (code == 0x20 && !ReadMpeg4Layer(data.subspan(at + 4), info)) return MP_E_PARAMETER;
     if (code != 0xB6) continue;
     constexpr uint32_t kTypes[] = {kFrameI, kFrameP, kFrameB, 0};
-    return SetFrameType(kTypes[data[at + 4] >> 6], info);
+    const uint32_t type = kTypes[data[at + 4] >> 6];
+    // One that isn't coded only repeats the picture before.
+    constexpr size_t kLongestNotCoded = 8;
+    return SetFrameType(type == kFrameI && data.size() - at <= kLongestNotCoded ? kFrameP : type, info);
   }
   return MP_E_NOT_SUPPORTED;
 }
@@ -284,6 +317,7 @@ void ReadSvacSequence(Bytes unit, VIDEO_CODEC_INFO* info) {
   uint64_t width = (uint64_t{bits.ReadUe()} + 1) * 16;
   uint64_t height = (uint64_t{bits.ReadUe()} + 1) * 16;
   bool interlaced = !bits.Flag();
+  bits.Skip(1);  // regions of interest
   if (bits.Flag()) {
     width *= 2;
     height *= 2;
@@ -306,26 +340,14 @@ void ReadSvacSequence(Bytes unit, VIDEO_CODEC_INFO* info) {
   info->frame_rate = static_cast<float>(rate);
 }
 
-uint32_t SvacSliceType(Bytes unit, uint32_t type) {
-  if (type >= 3) return kFrameI;
-  if (unit.size() < 11) return 0;
-  if (type == 2) return kFrameI;
-  BitReader bits(unit);
-  bits.ReadUe();
-  bits.Skip(8);
-  bits.ReadUe();
-  uint32_t slice = bits.ReadUe();
-  if (slice == 2 || slice == 5) return kFrameI;
-  return slice == 0 || slice == 3 ? kFrameP : kFrameB;
-}
-
 uint32_t SvacInfo(Bytes data, VIDEO_CODEC_INFO* info) {
   if (data.size() < 5 || (!StartsWithThreeByteCode(data) && !StartsWithFourByteCode(data))) return MP_E_PARAMETER;
   bool first = true;
   for (size_t at = FindStartCode(data); data.size() - at >= 4; at = FindStartCode(data, at + 3), first = false) {
     uint32_t type = (data[at + 3] & 0x3C) >> 2;
     if (first && type == 7) ReadSvacSequence(UnitAt(data, at).subspan(1), info);
-    if (type >= 1 && type <= 4) return SetFrameType(SvacSliceType(data.subspan(at + 3), type), info);
+    // A decoder can't start on a slice of type 1, whatever it holds, and never decodes B pictures.
+    if (type >= 1 && type <= 4) return SetFrameType(type == 1 ? kFrameP : kFrameI, info);
   }
   return MP_E_NOT_SUPPORTED;
 }
@@ -345,6 +367,12 @@ uint32_t PrivateH264Info(Bytes data, VIDEO_CODEC_INFO* info) {
 }
 
 }  // namespace
+
+uint32_t H264FieldNumberBits(Bytes unit) {
+  VIDEO_CODEC_INFO info = {};
+  if (!unit.empty()) ReadH264Sps(unit.subspan(1), &info);
+  return info.interlaced ? info.frame_number_bits : 0;
+}
 
 uint32_t _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(uint32_t codec, const uint8_t* data, uint32_t length,
                                                        VIDEO_CODEC_INFO* info) {

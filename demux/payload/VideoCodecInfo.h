@@ -1,18 +1,24 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 // What the headers of one video frame tell without decoding it.
 struct VIDEO_CODEC_INFO {
   uint16_t width;
   uint16_t height;
   uint16_t frame_type;  // kFrameI, kFrameP or kFrameB
-  uint16_t interlaced;
+  uint8_t interlaced;
+  uint8_t doubtful;  // an I picture of which nothing says that later ones don't refer past it
   uint8_t reference_frames;
-  uint8_t reserved[3];
+  uint8_t frame_number_bits;  // H.264
+  uint8_t reserved[2];
   float frame_rate;  // 0 when the frame doesn't say
 };
 static_assert(sizeof(VIDEO_CODEC_INFO) == 16);
+
+// The length of frame_num, by a sequence parameter set of H.264 from its header byte on. 0 for video without fields.
+uint32_t H264FieldNumberBits(std::span<const uint8_t> unit);
 
 namespace _RAW_DATA_DEMUX_NAMESPACE_ {
 

@@ -50,6 +50,7 @@ struct Context {
 struct Unit {
   bool start = true;
   bool end = true;
+  RTP_UNIT_HEADER header = {};
 };
 
 void vek_rtp_output_payload(Context& context, Track& track, Bytes data, Unit unit = {});

@@ -38,8 +38,8 @@ Parsed OutputPiece(Context& context, Track& track, Bytes payload, bool with_orde
     vek_rtp_output_payload(context, track, payload.subspan(2), {true, false});
     return Parsed::kGood;
   }
-  payload[1] = static_cast<uint8_t>((payload[0] & 0xE0) | (header & 31));
-  vek_rtp_output_payload(context, track, payload.subspan(1), {true, false});
+  const auto unit_header = static_cast<uint8_t>((payload[0] & 0xE0) | (header & 31));
+  vek_rtp_output_payload(context, track, payload.subspan(2), {true, false, {{unit_header}, 1}});
   return Parsed::kGood;
 }
 
@@ -77,9 +77,8 @@ Parsed vek_rtp_process_payload_h265(Context& context, Track& track, Bytes payloa
         vek_rtp_output_payload(context, track, payload.subspan(3), {false, (header & kEnd) != 0});
         return Parsed::kGood;
       }
-      payload[2] = payload[1];
-      payload[1] = static_cast<uint8_t>((payload[0] & 0x81) | (header & 63) << 1);
-      vek_rtp_output_payload(context, track, payload.subspan(1), {true, false});
+      const auto type = static_cast<uint8_t>((payload[0] & 0x81) | (header & 63) << 1);
+      vek_rtp_output_payload(context, track, payload.subspan(3), {true, false, {{type, payload[1]}, 2}});
       return Parsed::kGood;
     }
     case 50:

@@ -7,8 +7,8 @@
 
 // Takes RTP packets apart, each behind a little-endian 32-bit length, and hands out what they carry: units of
 // H.264, HEVC and SVAC without start codes, pieces of them, whole sound frames, private data. Payloads lie in
-// the caller's data, where the headers of split units are rebuilt in place. Allocates nothing: the caller gives
-// the memory and frees it at the end.
+// the caller's data, which stay as they are and may be given again. Allocates nothing: the caller gives the memory
+// and frees it at the end.
 
 constexpr uint32_t kRtpMaxTracks = 20;
 
@@ -49,10 +49,17 @@ struct RTP_MAKER_PART {
   const RTP_TRACK_INFO* track;
 };
 
+// Of a unit that is split over packets: its first piece comes without it.
+struct RTP_UNIT_HEADER {
+  uint8_t bytes[2];
+  uint8_t length;
+};
+
 struct _RTP_DEMUX_OUTPUT_ {
   uint32_t track;
   uint32_t codec;  // of private data the profile
   uint32_t time_stamp;
+  RTP_UNIT_HEADER unit_header;  // belongs in front of the data
   uint8_t* data;
   uint32_t length;
   bool is_private;

@@ -1,5 +1,7 @@
 #include "src/ManageModule/Decoder.h"
 
+#include "common/CallbackMark.h"
+
 namespace {
 
 // Codecs that a hardware decoder takes.
@@ -73,6 +75,7 @@ CDecoder::ModulePtr CDecoder::GetProxy(uint32_t codec, uint32_t channel) {
 uint32_t CDecoder::Close() {
   interleaver_.ExpectSound();
   Clear({});
+  for (std::atomic<bool>& told : told_unknown_) told = false;
   ResetPins(inputs_);
   ResetPins(outputs_);
   return MP_OK;
@@ -94,8 +97,22 @@ uint32_t CDecoder::Decode(uint32_t codec, uint32_t channel, uint8_t* data, uint3
   // While it is still in its place, where a reset can reach it.
   if (const ModulePtr old = ModuleOfOtherKind(channel, codec)) old->Drain();
   const ModulePtr module = GetProxy(codec, channel);
-  if (!module) return MP_E_ORDER;
+  if (!module) {
+    if (channel == kChannelVideo || channel == kChannelSubVideo) TellUnknownVideo(channel);
+    return MP_E_ORDER;
+  }
+  told_unknown_[channel] = false;
   return length == 0 && !info ? module->SendOut() : module->DecodeFrame(data, length, info);
+}
+
+// Of video that it knows but can't decode, its module tells.
+void CDecoder::TellUnknownVideo(uint32_t channel) {
+  if (told_unknown_[channel].exchange(true)) return;
+  const DecoderSettings::Channel own = Kept([=](const DecoderSettings& kept) { return kept.channel[channel]; });
+  if (!own.run_time_info) return;
+  constexpr MP_RUNTIME_INFO kInfo = {kDecoderStage, 1, 0, 0, kReasonUndecodable};
+  CallbackMark mark(CallbackKind::kDecode, GetPlayHandle());
+  own.run_time_info(GetPlayHandle(), &kInfo, own.run_time_info_user, static_cast<int>(channel));
 }
 
 uint32_t CDecoder::DecodeData(_MP_DATA_* in, _MP_DATA_* out, uint32_t channel) {

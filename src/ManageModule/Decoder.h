@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "src/ManageModule/BaseModule.h"
 #include "src/ManageModule/Interleaver.h"
 
@@ -90,14 +92,17 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   CBaseInput* GetInput(int index) override { return PinAt(inputs_, index); }
   CBaseOutput* GetOutput(int index) override { return PinAt(outputs_, index); }
   void* GetPlayHandle() override { return player_ ? player_->GetPlayHandle() : nullptr; }
+  bool IsLive() const override { return player_ && player_->IsLive(); }
   uint32_t SwitchDecodeEngine(uint32_t engine) override;
 
  private:
   uint32_t Decode(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info);
+  void TellUnknownVideo(uint32_t channel);
 
   IPlayerServices* const player_;
   const int port_;
   Pins<CDecoderInput> inputs_;
   Pins<CDecoderOutput> outputs_;
   Interleaver interleaver_;
+  std::array<std::atomic<bool>, kStageChannels> told_unknown_ = {};  // since the channel last had a module
 };

@@ -53,14 +53,15 @@ uint32_t FrameSearch::Run() {
 void FrameSearch::ReadBeginning() {
   constexpr uint32_t kMostFrames = 50;  // a file may have no sound
   uint32_t frames = 0;
-  bool heard = false;
+  bool heard = options_.read_by_splitter;  // its header tells of the sound
   const auto goes_on = [&] { return frames < (heard ? 1 : kMostFrames); };
-  source_.SetFirstReadDataFlag(0, kChannelVideo);
+  if (!options_.read_by_splitter) source_.SetFirstReadDataFlag(0, kChannelVideo);
   while (goes_on() && Read() == MP_OK) {
     for (_MP_DATA_ frame = {}; goes_on() && Split(&frame) == MP_OK; frame = {}) {
       const uint32_t channel = splitter_.PulledChannel(kChannelVideo);
       heard |= channel == kChannelAudio;
       if (channel != kChannelVideo || !frame.data || frames++ > 0) continue;
+      ChooseDecoder();
       RENDER_PARA description = {};
       _MP_DATA_ decoded = {nullptr, 0, &description};
       decoder_.DecodeData(&frame, &decoded, kChannelVideo);
@@ -97,6 +98,7 @@ bool FrameSearch::SplitAndDecode() {
   if (!frame.data) return true;
   switch (splitter_.PulledChannel(kChannelVideo)) {
     case kChannelVideo:
+      ChooseDecoder();
       Decode(frame);
       break;
     case kChannelPrivate:
@@ -135,6 +137,12 @@ void FrameSearch::TakeAnalysis(_MP_DATA_& frame) {
   analysis_time_ = frame.info ? static_cast<const INTEL_DEC_PARA*>(frame.info)->time_stamp : 0;
   if (decoder_.DecodeOutputData(&analysis_, kChannelPrivate) != MP_OK) analysis_ = {};
   renderer_.InputAnalysis(analysis_.data, analysis_.length, analysis_time_, kChannelVideo);
+}
+
+// The header of a file may name another codec than its frames have.
+void FrameSearch::ChooseDecoder() {
+  const uint32_t codec = splitter_.PulledCodec(kChannelVideo);
+  if (codec != kCodecNone) decoder_.GetProxy(codec, kChannelVideo);
 }
 
 void FrameSearch::Decode(_MP_DATA_& frame) {
@@ -182,7 +190,7 @@ void FrameSearch::TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type) {
     picture.size = static_cast<uint32_t>(size);
     picture.description = description;
     picture.description.frame_number += i;
-    picture.description.container_frame_number += i;
+    if (description.container_frame_number != 0) picture.description.container_frame_number += i;
     picture.description.time_stamp += i * frame_ms;
   }
   if (TakeByDecodeType(pictures, frame_type)) return;

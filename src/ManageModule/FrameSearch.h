@@ -64,6 +64,7 @@ class FrameSearch {
   bool SplitAndDecode();
   uint32_t Split(_MP_DATA_* frame);
   void TakeAnalysis(_MP_DATA_& frame);
+  void ChooseDecoder();
   void Decode(_MP_DATA_& frame);
   void TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type);
   bool TakeByDecodeType(const std::vector<Picture>& pictures, uint32_t frame_type);

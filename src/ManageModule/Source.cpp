@@ -192,6 +192,11 @@ int CSource::HasFileIndex() {
   return module ? module->HasFileIndex() : 0;
 }
 
+bool CSource::IsClockSetBack() {
+  const ModulePtr module = ModuleAt(0);
+  return module && module->IsClockSetBack();
+}
+
 uint32_t CSource::GetFileIndexInfo(_MP_POS_TYPE_ type, uint32_t value, FILEINDEX_INFO* info, uint32_t channel) {
   return Forward(channel, MP_E_NOT_READY, &ISource::GetFileIndexInfo, type, value, info);
 }

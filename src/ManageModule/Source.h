@@ -42,6 +42,7 @@ class CSource final : public CModuleStage<ISource, SourceSettings>, public ISour
   uint32_t GetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_& position);
 
   int HasFileIndex();
+  bool IsClockSetBack();
   // 1 when found; anything else: not.
   uint32_t GetFileIndexInfo(_MP_POS_TYPE_ type, uint32_t value, FILEINDEX_INFO* info, uint32_t channel);
   uint32_t GetKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position, uint32_t channel);

@@ -62,6 +62,11 @@ StageChannel CSplitter::PulledChannel(uint32_t channel) {
   return module ? module->PulledChannel() : kChannelVideo;
 }
 
+uint32_t CSplitter::PulledCodec(uint32_t channel) {
+  const ModulePtr module = ModuleAt(channel);
+  return module ? module->PulledCodec() : uint32_t{kCodecNone};
+}
+
 int32_t CSplitter::SoundStart() {
   const ModulePtr module = ModuleAt(kChannelVideo);
   return module ? module->SoundStart() : 0;

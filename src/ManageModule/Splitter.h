@@ -59,6 +59,7 @@ class CSplitter final : public CModuleStage<ISplitter, SplitterSettings>, public
   uint32_t SplitData(_MP_DATA_* in, _MP_DATA_* out, uint32_t channel);
   // The decode channel of the frame that SplitData gave.
   StageChannel PulledChannel(uint32_t channel);
+  uint32_t PulledCodec(uint32_t channel);
 
   uint32_t OutputFrameData();
   uint32_t OutPutLastFrame();

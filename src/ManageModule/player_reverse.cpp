@@ -38,6 +38,7 @@ uint32_t CMPManager::DoBackPlay() {
     _MP_FRAME_INFO_ frame = {};
     if (const uint32_t result = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo)) return result;
     if (!IsIndexReady()) return MP_E_NOT_READY;
+    if (source_->IsClockSetBack()) return MP_E_NOT_SUPPORTED;
   }
   if (const uint32_t result = DisableDoubleFrame()) return result;
   const Still still(*this);

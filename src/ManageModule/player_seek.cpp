@@ -127,7 +127,10 @@ uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
   }
   // Where an AVI file has no picture, the one before goes on.
   aim.or_before = SystemFormat() == kFormatAvi;
-  if (!has_index) {
+  const bool needs_time = aim.type == MP_POS_TIME || (IsMpegStream() && !state_.numbered);
+  const bool is_lost = needs_time && source_->IsClockSetBack();
+  if (is_lost && type != MP_POS_RATIO && number > 0) return MP_E_NOT_SUPPORTED;
+  if (!has_index || is_lost) {
     _MP_POS_INFO_ place;
     place.ratio = static_cast<float>(ratio);
     return MoveTo(MP_POS_RATIO, place, {});
@@ -147,8 +150,9 @@ uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSea
     // The search gets the reference frame first.
     if (const uint32_t result = source_->SetBigIPosition(type, position)) return result;
   }
-  ProcessSetPosition(aim);
-  return PostPosition();
+  const uint32_t shown = ProcessSetPosition(aim);
+  const uint32_t result = PostPosition();
+  return shown != MP_OK ? shown : result;
 }
 
 uint32_t CMPManager::PrePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
@@ -196,10 +200,11 @@ void CMPManager::PreparePull() {
 // tell what its streams are. A seek may come before play has read it.
 void CMPManager::ReadBeginning() {
   _MP_FRAME_INFO_ frame = {};
-  if (IsReadBySplitter() || renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) return;
+  if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) return;
   if (PrePosition(MP_POS_FRAME, Number(0)) != MP_OK) return;
   PreparePull();
-  FrameSearch(*source_, *splitter_, *decoder_, *renderer_, {}, {}, {}).ReadBeginning();
+  FrameSearch(*source_, *splitter_, *decoder_, *renderer_, {}, {.read_by_splitter = IsReadBySplitter()}, {})
+      .ReadBeginning();
 }
 
 // Moves start into the group of pictures before its own. False when there is none.
@@ -235,7 +240,7 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
       first = search.FirstTime();
     } else if (result == MP_E_NOT_SUPPORTED && std::exchange(state_.numbered, false)) {
       Extent extent;
-      if (GetExtent(&extent) != MP_OK) return result;
+      if (GetExtent(&extent) != MP_OK || source_->IsClockSetBack()) return result;
       start = aim = {MP_POS_TIME, extent.TimeOf(aim.value)};
     } else {
       return result;

@@ -80,9 +80,9 @@ TEST_F(Gathering, SendsWhatBelongsToOneTimeTogether) {
   EXPECT_EQ(PushRules(1000), MP_OK);
   EXPECT_TRUE(stage.Take().empty());
   EXPECT_EQ(PushTargets(1040), MP_OK);
-  EXPECT_EQ(stage.Take(), (std::vector<Sent>{{20, 1000, kIntelTargets | kIntelRules}}));
+  EXPECT_EQ(stage.Take(), (std::vector<Sent>{{20, 1000, ZELVO_HAS_TARGETS | ZELVO_HAS_RULES}}));
   EXPECT_EQ(decoder->SendOut(), MP_OK);
-  EXPECT_EQ(stage.Take(), (std::vector<Sent>{{20, 1040, kIntelTargets}}));
+  EXPECT_EQ(stage.Take(), (std::vector<Sent>{{20, 1040, ZELVO_HAS_TARGETS}}));
   EXPECT_EQ(decoder->SendOut(), MP_OK);
   EXPECT_EQ(PushTargets(1080), MP_OK);
   EXPECT_TRUE(stage.Take().empty());
@@ -97,7 +97,8 @@ TEST_F(Gathering, KeepsAMotionGridUntilThePictureIsComplete) {
   EXPECT_EQ(Push(Motion(22, 18, 18 * 4), 8, 0, 1000), MP_OK);
   EXPECT_EQ(PushTargets(1000), MP_OK);
   decoder->SendOut();
-  EXPECT_EQ(stage.Take(), (std::vector<Sent>{{30, 1000, kIntelTargets | kIntelMotion}, {20, 1000, kIntelTargets}}));
+  EXPECT_EQ(stage.Take(),
+            (std::vector<Sent>{{30, 1000, ZELVO_HAS_TARGETS | ZELVO_HAS_MOTION}, {20, 1000, ZELVO_HAS_TARGETS}}));
   EXPECT_EQ(stage.last.motion.columns, 22u);
   EXPECT_EQ(stage.last.motion.row[17][3], 0xA5);
   EXPECT_EQ(stage.last.motion.row[17][4], 0);
@@ -122,7 +123,7 @@ TEST_F(Gathering, RefusedFramesChangeNothing) {
   EXPECT_EQ(Push(std::vector<uint8_t>(7), 13, 0, 1000), MP_E_PARAMETER);
   EXPECT_EQ(Push(std::vector<uint8_t>(40), 7, 0, 1000), MP_E_DECODE);
   decoder->SendOut();
-  EXPECT_EQ(stage.Take(), (std::vector<Sent>{{20, 1000, kIntelTargets}}));
+  EXPECT_EQ(stage.Take(), (std::vector<Sent>{{20, 1000, ZELVO_HAS_TARGETS}}));
   EXPECT_EQ(stage.last.targets.count, 3);
 }
 
@@ -147,10 +148,10 @@ TEST_F(Gathering, SendsOtherKindsAtOnce) {
   EXPECT_EQ(Push(text, 7, 0, 42), MP_OK);
   EXPECT_STREQ(reinterpret_cast<const char*>(stage.last.text.line[0].text), "ABCD");
   EXPECT_EQ(Push(ByteString(8540, 1), 0x102, 0, 43), MP_OK);
-  EXPECT_EQ(stage.Take(), (std::vector<Sent>{{80, 40, kIntelAddition | kIntelFisheye},
-                                             {90, 41, kIntelAddition | kIntelEagleEye},
-                                             {50, 42, kIntelAddition | kIntelText},
-                                             {60, 43, kIntelAddition | kIntelThermal}}));
+  EXPECT_EQ(stage.Take(), (std::vector<Sent>{{80, 40, ZELVO_HAS_ADDITION | ZELVO_HAS_FISHEYE},
+                                             {90, 41, ZELVO_HAS_ADDITION | ZELVO_HAS_EAGLE_EYE},
+                                             {50, 42, ZELVO_HAS_ADDITION | ZELVO_HAS_TEXT},
+                                             {60, 43, ZELVO_HAS_ADDITION | ZELVO_HAS_THERMAL}}));
   EXPECT_EQ(Push({1, 2, 3}, 2, 0, 44), MP_OK);
   EXPECT_EQ(stage.Take(), (std::vector<Sent>{{40, 44, 3}}));
 }
@@ -216,13 +217,13 @@ TEST_F(Gathering, TakesAnyBytes) {
     if (bytes.size() > start.size()) std::copy(start.begin(), start.end(), bytes.begin());
     Push(bytes, frame.type, frame.sub_type, i / 50);
     if (i % 7 == 0) decoder->SendOut();
-    ASSERT_LE(stage.last.targets.count, IntelTargets::kMost);
-    ASSERT_LE(stage.last.rules.count & 0xFFFFFF, IntelRules::kMost);
-    ASSERT_LE(stage.last.event_list.count, IntelEventList::kMost);
-    ASSERT_LE(stage.last.lane_rules.count, IntelLaneRules::kMost);
-    ASSERT_LE(stage.last.lane_statistics.count, IntelLaneStatistics::kMost);
-    ASSERT_LE(stage.last.text.count, IntelText::kMost);
-    ASSERT_LE(stage.last.motion.rows, _MOTION_DETECT_INFO::kMostRows);
+    ASSERT_LE(stage.last.targets.count, ZELVO_MOST_TARGETS);
+    ASSERT_LE(stage.last.rules.count & 0xFFFFFF, ZELVO_MOST_RULES);
+    ASSERT_LE(stage.last.event_list.count, ZELVO_MOST_EVENTS);
+    ASSERT_LE(stage.last.lane_rules.count, ZELVO_MOST_LANES);
+    ASSERT_LE(stage.last.lane_statistics.count, ZELVO_MOST_LANES);
+    ASSERT_LE(stage.last.text.count, ZELVO_MOST_TEXT_LINES);
+    ASSERT_LE(stage.last.motion.rows, ZELVO_MOST_MOTION_ROWS);
     const auto angle = random() % 4;
     const OverlayView view = {352, 288, {static_cast<uint32_t>(random() % 300), 0, 52, 288},
                               640, 480, angle == 3 ? kNotRotated : static_cast<uint32_t>(angle)};

@@ -83,7 +83,7 @@ TEST(IvsRules, AreAsManyAsTheFormatAllows) {
     ASSERT_EQ(IVS_DATA_sys_parse(rules.get(), bits.Record()), kIntelParsed);
     EXPECT_EQ(rules->count, row.count);
     if (row.count == 0) continue;
-    const IntelRule& last = rules->rule[rules->Count() - 1];
+    const IntelRule& last = rules->rule[ZelvoRuleCount(rules.get()) - 1];
     EXPECT_EQ(last.id, row.written);
     EXPECT_EQ(last.mode, 2);
     EXPECT_EQ(last.type, 0x200u);

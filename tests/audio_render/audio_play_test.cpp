@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "AudioRender/AR_Render.h"
 #include "tests/support/SoundFile.h"
 
 namespace {
@@ -135,6 +136,16 @@ TEST_F(AudioPlay, WaitsToBeAskedUnlessSoundRunsFree) {
   play_.SyncToAudio(1);
   EXPECT_EQ(Input(5), MP_OK);
   EXPECT_EQ(play_.GetTimeStamp(time), MP_E_NO_ROOM) << "a closed sound queues nothing";
+}
+
+TEST_F(AudioPlay, AnOutputThatIsNotOpenHasNoData) {
+  void* output = nullptr;
+  uint32_t size = 0;
+  EXPECT_EQ(AR_GetBufferDataSize(output, &size), kSoundNoHandle);
+  ASSERT_EQ(AR_CreateHandle(&output, nullptr, 2), kSoundOk);
+  EXPECT_EQ(AR_GetBufferDataSize(output, nullptr), kSoundParameter);
+  EXPECT_EQ(AR_GetBufferDataSize(output, &size), kSoundNotOpen);
+  AR_DestroyHandle(&output);
 }
 
 TEST_F(AudioPlay, RefusesEnginesWithoutAnOutput) {

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "demux/IDemux.h"
@@ -38,8 +40,13 @@ class FrontEnd {
       Drain();
     }
   }
-  // Asks for the frame that no further data would finish.
-  void End() { Take({nullptr, kIdmxEndOfData, 0}); }
+  // Asks for the frames that no further data would finish.
+  void End() {
+    for (size_t before = SIZE_MAX; std::exchange(before, frames_.size()) != frames_.size();) {
+      IDMX_INPUT input = {nullptr, kIdmxEndOfData, 0};
+      if (IDMX_InputData(handle_, &input) == 0) Collect();
+    }
+  }
 
   const std::vector<Frame>& Frames() const { return frames_; }
   const std::vector<uint32_t>& Failures() const { return failures_; }
@@ -52,9 +59,12 @@ class FrontEnd {
       // A copy of its own size, so that the sanitizer sees every read past the end.
       std::vector<uint8_t> data(waiting_.begin() + static_cast<ptrdiff_t>(used), waiting_.end());
       IDMX_INPUT input{data.data(), static_cast<uint32_t>(data.size()), 0};
+      const size_t frames = frames_.size();
       bool more = Take(input, &input.remaining);
+      // What was done to the bytes stays done, as in the source's buffer.
+      std::copy(data.begin(), data.end(), waiting_.begin() + static_cast<ptrdiff_t>(used));
       size_t left = std::min<size_t>(input.remaining, data.size());
-      bool stuck = left == data.size();
+      bool stuck = left == data.size() && frames == frames_.size();
       used = waiting_.size() - left;
       if (!more || (stuck && ++idle_ > 2)) break;
       if (!stuck) idle_ = 0;
@@ -71,12 +81,14 @@ class FrontEnd {
       failures_.push_back(result);
       return true;
     }
-    Frame frame{};
-    if (IDMX_OutputData(handle_, &frame.info) == 0) {
-      frame.data.assign(frame.info.data, frame.info.data + frame.info.length);
-      frames_.push_back(frame);
-    }
+    Collect();
     return true;
+  }
+  void Collect() {
+    Frame frame{};
+    if (IDMX_OutputData(handle_, &frame.info) != 0) return;
+    frame.data.assign(frame.info.data, frame.info.data + frame.info.length);
+    frames_.push_back(frame);
   }
 
   void* handle_;

@@ -66,9 +66,9 @@ TEST(CodecInfoEdges, RefusesWhatDoesNotBeginAsItsCodec) {
     uint16_t type;
   };
   const Case cases[] = {
-      {kCodecH264, {0, 0, 1, 0x67, 1, 2, 3, 4}, 0x80000008, 0},
+      {kCodecH264, {0, 0, 1, 0x65, 0xB8}, 0, kFrameI},
       {kCodecH264, {0, 0, 0, 1, 0x09, 0xF0}, 0x80000004, 0},
-      {kCodecHevc, {0, 0, 1, 0x40, 1, 2, 3, 4}, 0x80000008, 0},
+      {kCodecHevc, {0, 1, 0x40, 1, 2, 3, 4}, 0x80000008, 0},
       {kCodecMpeg4, {0, 0, 1, 0xB6, 0x40}, 0, kFrameP},
       {kCodecMpeg4, {0, 0, 0, 1, 0xB6, 0x40}, 0, kFrameP},
       {kCodecPrivateH264, {0x05, 0x10}, 0, kFrameB},

@@ -191,7 +191,7 @@ TEST(ProgramStream, PrivateFramesLoseTheirHeader) {
     size_t skipped;  // bytes in front
   };
   const Case cases[] = {{4, 5, 0x12345678, 12},    {6, 5, 0x12345678, 12}, {8, 0, 0, 4},
-                        {0x101, 0, 0xFFFFFFFF, 0}, {0x104, 0, 0, 12},      {0x200, 0, 0xFFFFFFFF, 12}};
+                        {0x101, 5, 0xFFFFFFFF, 0}, {0x104, 0, 0, 12},      {0x200, 0, 0xFFFFFFFF, 12}};
   ByteString body{0x00, 0x05, 0x00, 0x12, 0x34, 0x00, 0x56, 0x78};
   body.Fill(0x77, 88);
   for (const Case& c : cases) {

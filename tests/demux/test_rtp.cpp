@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "common/ByteReader.h"
 #include "tests/demux/FrontEnd.h"
 #include "tests/demux/Units.h"
 #include "tests/writers/ElementaryStream.h"
@@ -49,6 +50,21 @@ TEST_P(RtpVideo, GivesThePicturesThatWereSent) {
     EXPECT_EQ(frame.info.video.width, 176);
     EXPECT_EQ(frame.info.video.height, 144);
   }
+}
+
+// The packet that tells of the next frame is read twice, also when it holds the first piece of a unit.
+TEST_P(RtpVideo, NeedsNoMarkerButTheLast) {
+  const Sent& sent = GetParam();
+  ByteString packets = writers::ReadFile(kData + sent.packets);
+  for (zelvo::ByteReader in(packets); in.Left() > 0;) {
+    const uint32_t length = in.U32Le();
+    if (length < in.Left()) packets[in.Position() + 1] &= 0x7F;
+    in.Skip(length);
+  }
+  FrontEnd marked(kFormatRtp), unmarked(kFormatRtp);
+  marked.Push(Session({.system_format = 4, .video_codec = sent.codec}, sent.packets));
+  unmarked.Push(Session({.system_format = 4, .video_codec = sent.codec}).Add(packets));
+  EXPECT_EQ(unmarked.Frames(), marked.Frames());
 }
 
 INSTANTIATE_TEST_SUITE_P(Ffmpeg, RtpVideo,
@@ -200,7 +216,7 @@ TEST(Rtp, PrivateFramesLoseTheirHeader) {
   };
   // Thermal data go out whole, and of a picture the last eight bytes are missing.
   const Case cases[] = {{4, 5, 0x12345678, 8, 88},  {6, 0, 0xFFFFFFFF, 8, 88},     {8, 0, 0, 0, 96},
-                        {13, 0, 0xFFFFFFFF, 0, 88}, {0x101, 0, 0xFFFFFFFF, 0, 96}, {0x801, 0, 0, 8, 88}};
+                        {13, 0, 0xFFFFFFFF, 0, 88}, {0x101, 5, 0xFFFFFFFF, 0, 96}, {0x801, 0, 0, 8, 88}};
   for (const Case& c : cases) {
     RtpSession session;
     writers::RtpWriter packets;

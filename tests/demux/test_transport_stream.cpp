@@ -105,9 +105,85 @@ TEST(TransportStreamMixed, FramesAreGatheredStreamByStream) {
   for (const auto& frame : front.Frames()) frames[frame.info.kind].push_back(frame.data);
   ASSERT_EQ(frames[0].size(), 5u);
   for (size_t i = 0; i < 5; ++i) EXPECT_EQ(frames[0][i], pictures[i].data);
-  // Sound in front of the first picture is not given.
-  ASSERT_FALSE(frames[1].empty());
-  for (size_t i = 0; i < frames[1].size(); ++i) EXPECT_EQ(frames[1][i], sound(5 - frames[1].size() + i));
+  // What comes while the first picture is gathered waits for it, in one piece.
+  writers::ByteString sent, heard;
+  for (uint64_t i = 0; i < 5; ++i) sent.Add(sound(i));
+  for (const auto& frame : frames[1]) heard.Add(frame);
+  EXPECT_EQ(heard, sent);
+}
+
+// Packets of any size, whatever the video: several frames in one, start codes in two, stamps for some frames only.
+TEST(LooseVideo, IsCutWhereItsFramesBegin) {
+  const struct {
+    const char* stream;
+    uint16_t codec;
+  } cases[] = {{"demux/h264.264", kCodecH264},
+               {"demux/hevc.265", kCodecHevc},
+               {"clips/plain.m2v", kCodecMpeg2},
+               {"clips/plain.m4v", kCodecMpeg4}};
+  for (const auto& c : cases) {
+    const auto pictures = writers::ReadElementaryStream(TEST_DATA_DIR "/" + std::string(c.stream));
+    for (const size_t size : {1, 7, 170, 1000, 3000}) {
+      for (const uint32_t format : {kFormatTransportStream, kFormatProgramStream}) {
+        SCOPED_TRACE(testing::Message() << c.stream << ", packets of " << size << ", format " << format);
+        FrontEnd front(format);
+        front.Push(writers::WriteLoosely(format, c.codec, pictures, [=](size_t at) { return at % size == 0; }), 4000);
+        front.End();
+        ASSERT_EQ(front.Frames().size(), pictures.size());
+        for (size_t i = 0; i < pictures.size(); ++i) {
+          EXPECT_EQ(front.Frames()[i].data, pictures[i].data) << i;
+          EXPECT_EQ(front.Frames()[i].info.video.relative_time, 40 * i);
+        }
+      }
+    }
+  }
+}
+
+// Only the heads of units, which is all that tells a frame's end.
+TEST(LooseVideo, KeepsTheRestOfAPictureWithIt) {
+  using writers::ByteString;
+  const auto frame = [](std::initializer_list<ByteString> units, int code = 4) {
+    ByteString bytes;
+    for (const ByteString& unit : units) bytes.Big(1, code).Add(unit).Fill(0x55, 8);
+    return bytes;
+  };
+  // 176 x 160 with fields, and frame numbers of 4 bits. Slices: of macroblock 0 or 1, of picture 0, 1 or 2.
+  const ByteString sps = {0x67, 0x4D, 0, 30, 0xDA, 0x0B, 0x29, 0x20}, pps = {0x68, 0xCE}, delimiter = {9, 0xF0};
+  const ByteString top0 = {0x65, 0xB8, 0x40}, bottom0 = {0x41, 0xE1, 0x80}, top1 = {0x41, 0xE3, 0x00};
+  const ByteString whole2 = {0x41, 0xE4, 0x00}, rest2 = {0x41, 0x59, 0x00};
+  const ByteString sequence = {0xB3, 0x0B, 0, 0xA0}, slice = {1, 0x55};
+  const ByteString key0 = {0, 0, 0x08}, next1 = {0, 0, 0x50}, next2 = {0, 0, 0x90};
+  const ByteString top = {0xB5, 0x8F, 0xFF, 0xF1}, bottom = {0xB5, 0x8F, 0xFF, 0xF2}, whole = {0xB5, 0x8F, 0xFF, 0xF3};
+  const struct {
+    const char* what;
+    uint16_t codec;
+    std::vector<ByteString> frames;
+  } cases[] = {
+      {"two fields, and one alone",
+       kCodecH264,
+       {frame({delimiter, sps, pps, top0, delimiter, bottom0}), frame({delimiter, top1}), frame({delimiter, whole2})}},
+      {"a parameter set between slices", kCodecH264, {frame({sps, pps, top0, bottom0}), frame({whole2, pps, rest2})}},
+      {"slices in another order",
+       kCodecH264,
+       {frame({delimiter, sps, pps, top0, bottom0}), frame({delimiter, rest2, whole2})}},
+      {"two fields",
+       kCodecMpeg2,
+       {frame({sequence, key0, top, slice, key0, bottom, slice}, 3), frame({next1, whole, slice}, 3),
+        frame({next2, whole, slice}, 3)}},
+  };
+  for (const auto& c : cases) {
+    std::vector<writers::ElementaryFrame> pictures;
+    for (const ByteString& data : c.frames) pictures.push_back({data, 'P', static_cast<uint32_t>(pictures.size())});
+    for (const size_t size : {5, 1000}) {
+      FrontEnd front(kFormatTransportStream);
+      front.Push(
+          writers::WriteLoosely(kFormatTransportStream, c.codec, pictures, [=](size_t at) { return at % size == 0; }));
+      front.End();
+      std::vector<ByteString> frames;
+      for (const auto& found : front.Frames()) frames.push_back(found.data);
+      EXPECT_EQ(frames, c.frames) << c.what << ", packets of " << size;
+    }
+  }
 }
 
 TEST(TransportStreamMaker, CarriesTheRecordersDescriptors) {

@@ -8,7 +8,7 @@
 #   NAME.pcm           all the sound in a file
 #   NAME.cut           how much of it is not played
 set -e
-sound_cut=$(cd "$(dirname "$0")/../data/player" && pwd)/sound_cut.sh
+tests=$(cd "$(dirname "$0")/.." && pwd)
 mkdir -p "$1"
 cd "$1"
 [ ! -f clips.txt ] || exit 0
@@ -38,7 +38,7 @@ describe() {
     *) whole= ;;
   esac
   run $whole -flags2 +skip_manual -i "$1" -vn -f s16le "$1.pcm"
-  "$sound_cut" "$1" > "$1.cut"
+  "$tests/data/player/sound_cut.sh" "$1" > "$1.cut"
 }
 
 for name in aac aac16 mp2 alaw mulaw; do
@@ -63,11 +63,8 @@ video() {
   run -f lavfi -i "testsrc2=s=$1x$2:r=25:d=$seconds,noise=alls=6:allf=t" -c:v libx264 -pix_fmt yuv420p -b:v "$3" \
     -bf "$4" -g 30 "$video.mp4"
   run -i "$video.mp4" -c copy "$video.264"
-  ffprobe -v error -show_entries frame=pkt_pos,pkt_size,pict_type -of csv=p=0 "$video.264" | grep , |
-    awk -F, '{ print $1, $2, $3, NR - 1 }' | sort -n | cut -d' ' -f2- > "$video.264.txt"
-  run -skip_loop_filter noref -i "$video.264" -fps_mode passthrough -vf shuffleplanes=0:2:1,format=yuv420p \
-    -f framecrc "$video.crc"
-  sed -n 's/^0,.*, *0x//p' "$video.crc" > "$video.txt"
+  "$tests/data/clips/describe.sh" "$video.264"
+  mv "$video.264.sums" "$video.txt"
 
   for clip in aac.mp4 aac.fast.mp4 aac16.fast.mp4 alaw.fast.mov mulaw.fast.mov aac.avi aac16.avi \
     aac.ts aac16.ts mp2.ts mp3.ts aac.ps aac16.ps mp2.ps alaw.ps mulaw.ps mp2.own alaw.own mulaw.own; do

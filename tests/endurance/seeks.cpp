@@ -1,5 +1,6 @@
 // seeks FILE...: seeks, steps and reverse play in recordings of any size, judged by ffmpeg. A raw stream NAME.264 with
-// its list of frames beside it (see seek_clips.sh) is recorded as program stream and in the own format.
+// its list of frames beside it (see seek_clips.sh) is recorded as program stream and in the own format. So is
+// NAME.rec of the private H.264 profile, also as transport stream; its judge is the standard twin NAME.264.
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -17,10 +18,13 @@
 #include <stdexcept>
 #include <string>
 #include <thread>
+#include <tuple>
 #include <vector>
 
+#include "tests/player/Camera.h"
 #include "tests/player/Player.h"
 #include "tests/player/Recording.h"
+#include "tests/support/Judge.h"
 #include "tests/writers/TemporaryFile.h"
 
 namespace {
@@ -45,43 +49,44 @@ struct Judged {
   int longest_group = 0;
 };
 
-using Pipe = std::unique_ptr<FILE, int (*)(FILE*)>;
-
-// The command finds the path in $RECORDING, so that no name needs quoting.
-Pipe Run(const std::string& command, const std::string& path) {
-  setenv("RECORDING", path.c_str(), 1);
-  Pipe pipe(popen(command.c_str(), "r"), pclose);
-  if (!pipe) throw std::runtime_error("can't run " + command);
-  return pipe;
+// Number and time of an AVI file's frames, which its pictures take in their own order. It counts the empty chunks too.
+std::vector<std::pair<unsigned, double>> Chunks(const std::string& path) {
+  const Pipe list =
+      RunOn("ffprobe -v error -select_streams v:0 -of csv=p=0 -show_entries packet=dts,dts_time \"$RECORDING\"", path);
+  std::vector<std::pair<unsigned, double>> chunks;
+  for (std::pair<unsigned, double> chunk; std::fscanf(list.get(), "%u,%lf", &chunk.first, &chunk.second) == 2;) {
+    chunks.push_back(chunk);
+  }
+  return chunks;
 }
 
 Judged Judge(const std::string& path) {
   Judged judged;
-  const Pipe list = Run(
+  const Pipe list = RunOn(
       "ffprobe -v error -select_streams v:0 -of csv=p=0 "
-      "-show_entries frame=key_frame,best_effort_timestamp,best_effort_timestamp_time,width,height \"$RECORDING\" | "
-      "sed 's,N/A,0,g'",
+      "-show_entries frame=key_frame,best_effort_timestamp_time,width,height \"$RECORDING\" | sed 's,N/A,0,g'",
       path);
+  const bool avi = path.ends_with(".avi");
+  const auto chunks = avi ? Chunks(path) : std::vector<std::pair<unsigned, double>>();
   double start = 0;
   int group = 0;
   for (char line[256]; std::fgets(line, sizeof line, list.get());) {
     int key;
-    long ticks;
     double seconds;
-    if (std::sscanf(line, "%d,%ld,%lf,%u,%u", &key, &ticks, &seconds, &judged.width, &judged.height) != 5) continue;
+    if (std::sscanf(line, "%d,%lf,%u,%u", &key, &seconds, &judged.width, &judged.height) != 4) continue;
     const auto place = static_cast<unsigned>(judged.frames.size());
+    unsigned number = place;
+    if (avi) std::tie(number, seconds) = chunks.at(place);
     if (place == 0) start = seconds;
-    // AVI counts the empty chunks too.
-    judged.frames.push_back({0, path.ends_with(".264") ? 40.0 * place : 1000 * (seconds - start),
-                             path.ends_with(".avi") ? static_cast<unsigned>(ticks) : place});
+    judged.frames.push_back({0, path.ends_with(".264") ? 40.0 * place : 1000 * (seconds - start), number});
     group = key ? 1 : group + 1;
     judged.longest_group = std::max(judged.longest_group, group);
   }
   if (judged.frames.size() <= size_t{kSteps} + 1) throw std::runtime_error("too few pictures");
-  const Pipe pictures =
-      Run("ffmpeg -v error -nostdin -skip_loop_filter noref -i \"$RECORDING\" -an -fps_mode passthrough "
-          "-vf shuffleplanes=0:2:1,format=yuv420p -f rawvideo -",
-          path);
+  const Pipe pictures = RunOn("ffmpeg -v error -nostdin " + JudgeOptions(path).value() +
+                                  " -i \"$RECORDING\" -an -fps_mode passthrough "
+                                  "-vf shuffleplanes=0:2:1,format=yuv420p -f rawvideo -",
+                              path);
   std::vector<char> planes(size_t{judged.width} * judged.height * 3 / 2);
   for (Judged::Frame& frame : judged.frames) {
     if (std::fread(planes.data(), planes.size(), 1, pictures.get()) != 1) throw std::runtime_error("ffmpeg ends early");
@@ -345,11 +350,19 @@ class Trial {
   double dearest_ = 0;
 };
 
+writers::ByteString Recorded(const std::string& path, const std::string& suffix, const Judged& judged) {
+  if (!path.ends_with(".rec"))
+    return Record(suffix, {writers::ReadElementaryStream(path), judged.width, judged.height});
+  const Video video = ReadPrivateVideo(path);
+  if (suffix == ".own") return Record(suffix, video);
+  return Camera::Of(video, suffix == ".ts" ? Camera::kTransport : Camera::kProgram).File();
+}
+
 // suffix: the format in which a raw stream is recorded; empty for other files.
 bool Passes(const std::string& path, const std::string& suffix) try {
-  const Judged judged = Judge(path);
+  const Judged judged = Judge(path.ends_with(".rec") ? path.substr(0, path.size() - 3) + "264" : path);
   if (suffix.empty()) return Trial(path, path.c_str(), judged).Passes();
-  const writers::TemporaryFile file(Record(suffix, {writers::ReadElementaryStream(path), judged.width, judged.height}));
+  const writers::TemporaryFile file(Recorded(path, suffix, judged));
   return Trial(path + suffix, file.Path(), judged).Passes();
 } catch (const std::exception& failure) {
   std::printf("%s%s: %s\n", path.c_str(), suffix.c_str(), failure.what());
@@ -394,6 +407,8 @@ int main(int count, char** arguments) {
   for (const std::string path : std::span(arguments, static_cast<size_t>(count)).subspan(1)) {
     if (path.ends_with(".264")) {
       for (const char* suffix : {".ps", ".own"}) trials.Start(path, suffix);
+    } else if (path.ends_with(".rec")) {
+      for (const char* suffix : {".ps", ".ts", ".own"}) trials.Start(path, suffix);
     } else {
       trials.Start(path, "");
     }

@@ -66,6 +66,41 @@ TEST(Packets, AreWhatTheFileHolds) {
   EXPECT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0x80000000u);
 }
 
+// Recorders put the descriptors of their video with the program's, or with the stream.
+TEST(Packets, OfTransportStreamsFollowTheRecordersDescriptors) {
+  const auto pictures = writers::ReadElementaryStream(kData + "clips/plain.m2v");
+  for (const bool with_program : {true, false}) {
+    SCOPED_TRACE(with_program);
+    ByteString bytes;
+    std::vector<uint32_t> key_seconds;
+    for (uint32_t i = 0; i < pictures.size(); ++i) {
+      const writers::MakerInfo info = {.second = i, .frame_ticks = 6000};
+      const ByteString video =
+          writers::VideoDescriptor(info).Big(0x440A, 2).Fill(0, 4).Big(160, 2).Big(120, 2).Fill(0, 2);
+      writers::TransportStreamWriter writer(writers::DeviceDescriptors(info).Add(with_program ? video : ByteString()),
+                                            {{0x02, 0xE0, 0x101, with_program ? ByteString() : video}});
+      writer.Pes(0x101, writers::WritePes(0xE0, pictures[i].data, {.pts = 90000 + i * 6000}));
+      bytes.Add(writer.Bytes());
+      if (pictures[i].type == 'I') key_seconds.push_back(i);
+    }
+    const TemporaryFile file(bytes);
+    Analysis analysis(file.Path());
+    ASSERT_EQ(analysis.Index().size(), key_seconds.size());
+    FILEANA_KEYFRAME_NODE first{};
+    ASSERT_EQ(FILEOP_GetFileIndex(analysis.Handle(), &first, nullptr), 0u);
+    std::vector<uint32_t> seconds;
+    for (const auto* key = &first; key; key = key->next) seconds.push_back(key->time->second);
+    EXPECT_EQ(seconds, key_seconds);
+    EXPECT_EQ(first.time->year, 2024);
+
+    PACKET_INFO_EX packet{};
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0u);
+    EXPECT_EQ(packet.width, 160);
+    EXPECT_EQ(packet.height, 120);
+    EXPECT_EQ(packet.frame_rate, 15);
+  }
+}
+
 TEST(Packets, GoOnWhereAKeyFrameWasFound) {
   for (const Format& format : Formats()) {
     SCOPED_TRACE(format.name);

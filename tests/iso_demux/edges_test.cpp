@@ -33,11 +33,47 @@ Frames PushFrames(const std::vector<IsoTrack>& tracks) {
 }
 
 // Samples that begin with an access unit delimiter, repeat the parameter sets and hold an empty unit.
-TEST(Restore, ParameterSetsStandInFrontOfAKeyFrameOnce) {
+TEST(Restore, StoredParameterSetsStandInFrontOfAKeyFramesOwn) {
   const IsoTrack track{.samples = {Sample({kDelimiter, kSps, kPps, {}, kKeyPicture}), Sample({kDelimiter, kPicture})}};
   const ByteString second = Stream({kDelimiter, kPicture});
-  EXPECT_EQ(ReadFrames({track}), (Frames{Stream({kDelimiter, kSps, kPps, kKeyPicture}), second}));
-  EXPECT_EQ(PushFrames({track}), (Frames{Stream({kSps, kPps, kDelimiter, kKeyPicture}), second}));
+  EXPECT_EQ(ReadFrames({track}), (Frames{Stream({kDelimiter, kSps, kPps, kSps, kPps, kKeyPicture}), second}));
+  EXPECT_EQ(PushFrames({track}), (Frames{Stream({kSps, kPps, kDelimiter, kSps, kPps, kKeyPicture}), second}));
+}
+
+// An encoder that changed its settings told so once.
+TEST(Restore, StoredParameterSetsDoNotUndoLaterOnes) {
+  const ByteString other = {0x68, 0xEE};
+  const IsoTrack track{.samples = {Sample({kKeyPicture}), Sample({other, kPicture}), Sample({kKeyPicture})},
+                       .keys = {1, 3}};
+  const Frames expected = {Stream({kSps, kPps, kKeyPicture}), Stream({other, kPicture}), Stream({kKeyPicture})};
+  EXPECT_EQ(PushFrames({track}), expected);
+  const TemporaryFile file(IsoFile({track}));
+  IsoDemuxer demuxer(file.Path());
+  EXPECT_EQ(Data(demuxer.ReadAll()), expected);
+  ASSERT_TRUE(demuxer.Read(kIsoByNumber, 0));
+  EXPECT_EQ(demuxer.Frames().back().data, expected[0]);
+}
+
+TEST(Restore, DescriptionsListTheirSetsInAnyOrderOrLeaveThemToTheSamples) {
+  const ByteString vps = {0x40, 1, 1}, sps = {0x42, 1, 2}, pps = {0x44, 1, 3}, other = {0x44, 1, 4};
+  const ByteString sei = {0x4E, 1, 5}, picture = {0x26, 1, 0x80};
+  const auto h265 = [](const char* type, std::initializer_list<Frames> arrays) {
+    ByteString sets = ByteString().Fill(0, 22).Big(arrays.size(), 1);
+    for (const Frames& units : arrays) {
+      sets.Big(units[0][0] >> 1, 1).Big(units.size(), 2);
+      for (const ByteString& unit : units) sets.Big(unit.size(), 2).Add(unit);
+    }
+    return IsoTrack::VideoEntry(type, Box("hvcC", sets));
+  };
+  const struct {
+    ByteString entry, sample, frame;
+  } cases[] = {
+      {h265("hvc1", {{sei}, {pps, other}, {sps}, {vps}}), Sample({picture}), Stream({vps, sps, pps, other, picture})},
+      {h265("hev1", {}), Sample({vps, sps, pps, picture}), Stream({vps, sps, pps, picture})},
+      {IsoTrack::VideoEntry("avc3", Box("avcC", {1, 0x42, 0, 30, 0xFF, 0xE0, 0})), Sample({kSps, kPps, kKeyPicture}),
+       Stream({kSps, kPps, kKeyPicture})},
+  };
+  for (const auto& c : cases) EXPECT_EQ(ReadFrames({{.entry = c.entry, .samples = {c.sample}}}), Frames{c.frame});
 }
 
 TEST(Restore, EveryPictureParameterSetOfTheDescriptionCounts) {
@@ -146,24 +182,13 @@ TEST(Open, PaddingMayStandInFrontOfTheTracks) {
 // What a file says about its codec may be cut, lie about its length or stand nowhere.
 TEST(Descriptions, ThatCannotBeUsedFailTheirFrames) {
   const auto h264 = [](const ByteString& sets) { return IsoTrack::VideoEntry("avc1", Box("avcC", sets)); };
-  // One array each of the parameter sets of types 32 to 34, with that many sequence parameter sets.
-  const auto h265 = [](int sequence_sets) {
-    ByteString sets = ByteString().Fill(0, 22).Big(3, 1);
-    for (int type = 32; type <= 34; ++type) {
-      const int count = type == 33 ? sequence_sets : 1;
-      sets.Big(type, 1).Big(count, 2);
-      for (int i = 0; i < count; ++i) sets.Big(2, 2).Big(type << 9, 2);
-    }
-    return IsoTrack::VideoEntry("hvc1", Box("hvcC", sets));
-  };
   const struct {
     ByteString entry;
     uint32_t result;
   } cases[] = {
-      {h265(1), kIsoOk},
-      {h265(2), kIsoFileFailure},
+      {IsoTrack::VideoEntry("hvc1", Box("hvcC", ByteString().Fill(0, 22).Big(0x01200001, 4).Big(9, 2))), kIsoBadSize},
       {h264({1, 0x42, 0, 30, 0xFF, 0xE1, 0xFF, 0xFF, 0x67}), kIsoBadSize},
-      {h264(ByteString{1, 0x42, 0, 30, 0xFF, 0xE1}.Big(1100, 2).Fill(0x67, 1100).Big(0, 1)), kIsoBadSize},
+      {h264(ByteString{1, 0x42, 0, 30, 0xFF, 0xE1}.Big(9000, 2).Fill(0x67, 9000).Big(0, 1)), kIsoBadSize},
       {IsoTrack::VideoEntry("avc1", {}), kIsoFileFailure},
   };
   for (const auto& c : cases) {
@@ -243,7 +268,7 @@ TEST_F(Seek, InPushedDataTellsFromWhereToPush) {
     demuxer.Push(std::span(bytes).subspan(located.info.file_offset));
     ASSERT_GT(demuxer.Frames().size(), next);
     EXPECT_EQ(demuxer.Frames()[next].data.back(), target);
-    EXPECT_EQ(demuxer.Frames().back().data.back(), 11);
+    EXPECT_EQ(demuxer.Frames().back().info.frame_number, 11u);
   }
 }
 

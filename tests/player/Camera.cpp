@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "tests/player/Recording.h"
+#include "common/MediaTypes.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
 #include "tests/writers/Rtp.h"
@@ -15,7 +15,6 @@ constexpr uint32_t kStart = 90000;
 constexpr uint32_t kFrame = 3600;
 constexpr uint16_t kVideoPid = 0x101;
 constexpr uint16_t kPrivatePid = 0x102;
-constexpr uint32_t kVideoPayload = 96;
 constexpr uint32_t kPrivatePayload = 112;
 
 // Those of RTP begin with their sub-type, the others have type and length in front of it.
@@ -40,25 +39,60 @@ std::vector<ByteString> UnitsOf(const ByteString& frame) {
   return units;
 }
 
+uint32_t PayloadTypeOf(uint16_t codec) {
+  return codec == kCodecMpeg2 ? 32 : codec == kCodecMjpeg ? 26 : codec == kCodecSvac ? 99 : 96;
+}
+
+std::vector<ByteString> PayloadsOf(const ByteString& frame, uint16_t codec) {
+  if (codec == kCodecH264 || codec == kCodecHevc) return UnitsOf(frame);
+  std::vector<ByteString> payloads;
+  if (codec == kCodecSvac) {
+    // Behind the sequence header, which opens a frame, a byte in front of each unit says that it is in one piece.
+    for (const ByteString& unit : UnitsOf(frame)) {
+      const bool opens = payloads.empty() && unit[0] == 0x5C;
+      payloads.push_back(opens ? unit
+                               : ByteString{static_cast<uint8_t>((unit[0] & 0xE0) | 28)}
+                                     .Big(0xC0 | (unit[0] & 31), 1)
+                                     .Add(std::span(unit).subspan(1)));
+    }
+    return payloads;
+  }
+  constexpr size_t kMost = 1400;
+  for (size_t at = 0; at < frame.size(); at += kMost) {
+    ByteString& payload = payloads.emplace_back();
+    if (codec == kCodecMpeg2) payload.Fill(0, 4);  // the video header of RFC 2250
+    // Recorders send the whole image where its tables should be.
+    if (codec == kCodecMjpeg) payload.Big(at, 4).Big(1, 1).Big(255, 1).Fill(0, at == 0 ? 6 : 2);
+    payload.Add(std::span(frame).subspan(at, std::min(kMost, frame.size() - at)));
+  }
+  return payloads;
+}
+
 }  // namespace
 
 ByteString Camera::Header() const {
-  return writers::WriteMediaHeader({.system_format = format, .video_codec = 0x100});
+  return writers::WriteMediaHeader({.system_format = format, .video_codec = codec});
 }
 
 std::vector<ByteString> Camera::Pieces() const {
   writers::MakerInfo info{.day = 29, .hour = 12, .minute = 0, .width = width, .height = height, .smart = smart};
   std::vector<ByteString> pieces;
   writers::RtpWriter pictures, others;
-  uint32_t number = 0;
+  uint32_t number = 0, group = 0;
   for (const auto& frame : video) {
     const uint32_t time = kStart + frame.place * kFrame;
     info.second = frame.place / 25;
     info.millisecond = frame.place % 25 * 40;
+    // In the private profile B pictures are announced, and numbered like the picture that they belong to.
+    const uint32_t announced = info.b_pictures;
+    const bool grouped = codec == kCodecPrivateH264 && frame.type == 'B';
+    if (!grouped) group = number;
+    if (codec == kCodecPrivateH264 && !grouped) info.b_pictures = BFramesBehind(video, number + (frame.type == 'I'));
+    const bool described = frame.type == 'I' || info.b_pictures != announced;
     const ByteString device = writers::DeviceDescriptors(info);
-    std::vector<writers::MapEntry> streams = {{0x1B, 0xE0, kVideoPid, writers::VideoDescriptor(info)},
-                                              {0xBD, 0xBD, kPrivatePid, {}}};
-    if (!second_video.empty()) streams.push_back({0x1B, 0xE1, 0, {}});
+    std::vector<writers::MapEntry> streams = {
+        {writers::StreamTypeOf(codec), 0xE0, kVideoPid, writers::VideoDescriptor(info)}, {0xBD, 0xBD, kPrivatePid, {}}};
+    if (!second_video.empty()) streams.push_back({writers::StreamTypeOf(codec), 0xE1, 0, {}});
     ByteString piece;
     writers::TransportStreamWriter transport(device, streams);
     const size_t tables = transport.Bytes().size();
@@ -67,7 +101,7 @@ std::vector<ByteString> Camera::Pieces() const {
       if (format == kTransport) transport.Pes(pid, pes);
     };
     const auto add_packet = [&](const writers::RtpPacket& packet) {
-      auto& writer = packet.payload_type == kVideoPayload ? pictures : others;
+      auto& writer = packet.payload_type == kPrivatePayload ? others : pictures;
       if (format == kRtp) pieces.push_back(PacketsOf(writer.Add(packet).Bytes()).back());
     };
     const auto add_private_frames = [&] {
@@ -78,17 +112,19 @@ std::vector<ByteString> Camera::Pieces() const {
       }
     };
 
-    if (format == kProgram) piece = writers::WritePack(kStart + number * kFrame, number);
-    if (frame.type == 'I') {
+    if (format == kProgram) piece = writers::WritePack(kStart + number * kFrame, group);
+    if (described) {
       if (format == kProgram) piece.Add(writers::WriteProgramMap(device, streams));
       ByteString descriptors = ByteString(device).Add(streams[0].descriptors);
       add_packet({kPrivatePayload, time, true, {}, 1, descriptors.Fill(0, -descriptors.size() % 4)});
     }
     if (private_frames_first) add_private_frames();
-    add_pes(kVideoPid, writers::WritePes(0xE0, frame.data, {.pts = time, .scrambling = encryption, .frame_end = true}));
-    const std::vector<ByteString> units = UnitsOf(frame.data);
+    add_pes(kVideoPid,
+            writers::WritePes(0xE0, frame.data,
+                              {.pts = time, .scrambling = encryption, .frame_end = true, .b_picture = grouped}));
+    const std::vector<ByteString> units = format == kRtp ? PayloadsOf(frame.data, codec) : std::vector<ByteString>();
     for (const ByteString& unit : units) {
-      writers::RtpPacket packet{kVideoPayload, time, &unit == &units.back(), unit};
+      writers::RtpPacket packet{PayloadTypeOf(codec), time, &unit == &units.back(), unit};
       if (encryption) {
         // A clear byte in front says that the packet holds one whole unit.
         packet.payload = ByteString{1}.Add(unit);
@@ -99,7 +135,7 @@ std::vector<ByteString> Camera::Pieces() const {
     }
     if (number < second_video.size()) piece.Add(writers::WritePes(0xE1, second_video[number].data, {.pts = time}));
     if (!private_frames_first) add_private_frames();
-    if (format == kTransport) piece.Add(std::span(transport.Bytes()).subspan(frame.type == 'I' ? 0 : tables));
+    if (format == kTransport) piece.Add(std::span(transport.Bytes()).subspan(described ? 0 : tables));
     if (format != kRtp) pieces.push_back(piece);
     ++number;
   }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "tests/player/Player.h"
+#include "tests/player/Recording.h"
 #include "tests/writers/ByteString.h"
 #include "tests/writers/ElementaryStream.h"
 
@@ -22,11 +23,17 @@ struct Camera {
   std::vector<writers::ElementaryFrame> second_video = {};  // of a program stream
   uint32_t width = 352;
   uint32_t height = 288;
+  uint16_t codec = 0x100;
   bool smart = false;
   uint32_t encryption = 0;  // of the video as it is given: 1 three rounds, 2 ten
   // Of the picture at a place in the order of display.
   std::function<std::vector<PrivateFrame>(uint32_t place)> private_frames = {};
   bool private_frames_first = false;
+
+  static Camera Of(const Video& video, Format format) {
+    return {
+        .format = format, .video = video.frames, .width = video.width, .height = video.height, .codec = video.codec};
+  }
 
   writers::ByteString Header() const;
   // The stream, in pieces that are pushed one by one: a picture with what belongs to it, or a packet of RTP.

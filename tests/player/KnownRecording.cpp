@@ -3,7 +3,13 @@
 #include <algorithm>
 #include <stdexcept>
 
-KnownRecording::KnownRecording(const std::string& name, Clock clock) : name_(name), file_(ReadRecording(name)) {
+KnownRecording::KnownRecording(const std::string& name, Clock clock)
+    : KnownRecording(name, ReadRecording(name), clock) {
+  if (pictures_.size() != size_t{kPictures}) throw std::runtime_error(name + " lacks pictures");
+}
+
+KnownRecording::KnownRecording(const std::string& name, const writers::ByteString& file, Clock clock)
+    : name_(name), file_(file) {
   const auto check = [&](int done) {
     if (!done) throw std::runtime_error(name + " doesn't play");
   };
@@ -16,8 +22,8 @@ KnownRecording::KnownRecording(const std::string& name, Clock clock) : name_(nam
     while (Zelvo_Fast(first.Port())) continue;
     check(first.WaitForEnd());
     pictures_ = first.Pictures();
+    checksums_ = first.Checksums();
   }
-  check(pictures_.size() == size_t{kPictures});
   check(player_.OpenIndexed(file_.Path()));
   check(Zelvo_SetDisplayMode(Port(), static_cast<int>(clock)));
   player_.Watch();

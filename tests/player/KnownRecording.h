@@ -17,10 +17,14 @@ class KnownRecording {
   enum class Clock { kSteady = 0, kByTime = 1 };
 
   explicit KnownRecording(const std::string& name, Clock clock = Clock::kByTime);
+  // Of any length.
+  KnownRecording(const std::string& name, const writers::ByteString& file, Clock clock);
 
   int Port() const { return player_.Port(); }
   Player& GetPlayer() { return player_; }
   const std::string& Name() const { return name_; }
+
+  const std::vector<uint32_t>& Checksums() const { return checksums_; }
 
   // The picture on screen, -1 when there is none, or one that isn't in the file.
   int OnScreen() const;
@@ -35,6 +39,7 @@ class KnownRecording {
   std::string name_;
   writers::TemporaryFile file_;
   std::vector<Picture> pictures_;
+  std::vector<uint32_t> checksums_;
   Player player_;
 };
 

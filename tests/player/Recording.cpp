@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <fstream>
 #include <functional>
-#include <map>
 #include <stdexcept>
 
 #include "common/ByteReader.h"
+#include "common/MediaTypes.h"
+#include "tests/support/PrivateRecording.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
 
@@ -74,21 +75,40 @@ Sound SoundOf(const std::string& name, size_t pictures) {
 
 }  // namespace
 
+Video ReadPrivateVideo(const std::string& path) {
+  const PrivateRecording recording(path);
+  Video video = {{}, recording.width, recording.height, kCodecPrivateH264};
+  for (const auto& group : recording.groups) {
+    const size_t first = video.frames.size(), count = group.pictures.size();
+    for (size_t i = 0; i < count; ++i) {
+      const char type = i > 0 ? 'B' : group.pictures[0][0] == 3 ? 'I' : 'P';
+      video.frames.push_back({group.pictures[i], type, static_cast<uint32_t>(first + (i + count - 1) % count)});
+    }
+  }
+  return video;
+}
+
+uint32_t BFramesBehind(const std::vector<writers::ElementaryFrame>& frames, size_t number) {
+  uint32_t count = 0;
+  while (++number < frames.size() && frames[number].type == 'B') ++count;
+  return count;
+}
+
 std::vector<ByteString> ReadSoundFrames(const std::string& path) {
   std::vector<ByteString> frames;
   for (auto& frame : writers::ReadElementaryStream(path)) frames.push_back(std::move(frame.data));
   return frames;
 }
 
-writers::ByteString HeaderFor(uint16_t system_format, const Sound& sound) {
-  return writers::WriteMediaHeader({system_format, 0x100, sound.codec, sound.channels, 16, sound.sample_rate});
+writers::ByteString HeaderFor(uint16_t system_format, const Sound& sound, uint16_t video_codec) {
+  return writers::WriteMediaHeader({system_format, video_codec, sound.codec, sound.channels, 16, sound.sample_rate});
 }
 
 // Recorders count frames as they come, and stamp them with the time at which they are shown.
 ByteString WriteOwn(const Video& video, const Sound& sound) {
-  ByteString out = HeaderFor(1, sound);
-  const auto add = [&](uint32_t number, uint64_t time, uint32_t type, writers::OwnBlock block) {
-    writers::OwnGroup group{number, static_cast<uint32_t>(time * 64 / kSecond), type, {std::move(block)}};
+  ByteString out = HeaderFor(1, sound, video.codec);
+  const auto add = [&](uint32_t number, uint64_t time, uint32_t type, std::vector<writers::OwnBlock> blocks) {
+    writers::OwnGroup group{number, static_cast<uint32_t>(time * 64 / kSecond), type, std::move(blocks)};
     group.width = video.width;
     group.height = video.height;
     group.device_time = writers::PackTime({2024, 2, 29, 12, 0, static_cast<uint32_t>(time / kSecond)});
@@ -96,10 +116,19 @@ ByteString WriteOwn(const Video& video, const Sound& sound) {
   };
   const auto add_picture = [&](const writers::ElementaryFrame& frame, uint32_t number) {
     const uint16_t block = frame.type == 'I' ? 0x1003 : frame.type == 'P' ? 0x1004 : 0x1005;
-    add(number, frame.place * kFrame, frame.type == 'I' ? 0x1001 : 0x1003, {block, frame.data});
+    const uint32_t type = frame.type == 'I' ? 0x1001 : 0x1003;
+    if (video.codec != kCodecPrivateH264) return add(number, frame.place * kFrame, type, {{block, frame.data}});
+    // In the private profile B pictures lie in the group of the picture before them.
+    if (frame.type == 'B') return;
+    const uint32_t b_frames = BFramesBehind(video.frames, number);
+    std::vector<writers::OwnBlock> blocks;
+    for (uint32_t i = 0; i <= b_frames; ++i) {
+      blocks.push_back({.type = block, .data = video.frames[number + i].data, .has_header = true});
+    }
+    add(number, number * kFrame, b_frames ? 0x1003 + b_frames : type, blocks);
   };
   const auto add_sound = [&](const ByteString& frame, uint32_t number, uint64_t time) {
-    add(number, time, 0x1003, {0x1001, frame});
+    add(number, time, 0x1003, {{0x1001, frame}});
   };
   Interleave(video, sound, add_picture, add_sound);
   return out;
@@ -107,7 +136,6 @@ ByteString WriteOwn(const Video& video, const Sound& sound) {
 
 ByteString WriteProgram(const Video& video, const Sound& sound) {
   constexpr uint64_t kStart = kSecond;
-  const std::map<uint16_t, uint8_t> stream_types = {{0x2000, 0x03}, {0x2001, 0x0F}, {0x7110, 0x91}, {0x7111, 0x90}};
   writers::MakerInfo info;
   info.minute = 0;
   info.width = video.width;
@@ -120,9 +148,10 @@ ByteString WriteProgram(const Video& video, const Sound& sound) {
     if (frame.type == 'I') {
       info.second = frame.place / 25;
       info.millisecond = frame.place % 25 * 40;
-      out.Add(writers::WriteProgramMap(writers::DeviceDescriptors(info),
-                                       {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)},
-                                        {stream_types.at(sound.codec), 0xC0, 0, writers::AudioDescriptor(info)}}));
+      out.Add(
+          writers::WriteProgramMap(writers::DeviceDescriptors(info),
+                                   {{writers::StreamTypeOf(video.codec), 0xE0, 0, writers::VideoDescriptor(info)},
+                                    {writers::StreamTypeOf(sound.codec), 0xC0, 0, writers::AudioDescriptor(info)}}));
     }
     out.Add(writers::WritePes(0xE0, frame.data, {.pts = kStart + frame.place * kFrame, .frame_end = true}));
   };

@@ -7,11 +7,12 @@
 
 #include "tests/writers/ElementaryStream.h"
 
-// H.264 with 25 pictures a second.
+// 25 pictures a second.
 struct Video {
   std::vector<writers::ElementaryFrame> frames;
   uint32_t width;
   uint32_t height;
+  uint16_t codec = 0x100;
 };
 
 struct Sound {
@@ -21,6 +22,11 @@ struct Sound {
   uint32_t sample_rate = 8000;
   uint8_t channels = 1;
 };
+
+// A frame for each picture of a recording in the private H.264 profile.
+Video ReadPrivateVideo(const std::string& path);
+// Those that follow a frame at once.
+uint32_t BFramesBehind(const std::vector<writers::ElementaryFrame>& frames, size_t number);
 
 std::vector<writers::ByteString> ReadSoundFrames(const std::string& path);
 
@@ -53,4 +59,4 @@ std::vector<writers::ByteString> PacketsOf(const writers::ByteString& stream);
 constexpr size_t kMediaHeaderSize = 40;
 // The header that tells a stream's format.
 writers::ByteString HeaderFor(const std::string& name);
-writers::ByteString HeaderFor(uint16_t system_format, const Sound& sound);
+writers::ByteString HeaderFor(uint16_t system_format, const Sound& sound, uint16_t video_codec = 0x100);

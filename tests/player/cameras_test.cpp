@@ -1,4 +1,5 @@
 // What cameras send beside plain video: enciphered and smart-coded pictures, analysis data, a second stream.
+#include <ZelvoAnalysis.h>
 #include <ZelvoPlayer.h>
 #include <gtest/gtest.h>
 
@@ -147,12 +148,12 @@ class Viewer {
   }
 
   static void OnPicture(DISPLAY_INFOEX* picture) {
-    constexpr size_t kFirstTarget = 12;
     Viewer& self = *static_cast<Viewer*>(picture->user);
     const auto& known = self.expected_;
     const auto found = std::find(known.begin(), known.end(), writers::SumOf({picture->buffer, picture->size}).checksum);
-    int target = kNone;
-    if (picture->extra_length > 0 && picture->extra[0] & 1) std::memcpy(&target, picture->extra + kFirstTarget, 4);
+    const auto* record = reinterpret_cast<const _INTEL_INFO*>(picture->extra);
+    const bool has_target = picture->extra_length > 0 && record->sections & ZELVO_HAS_TARGETS;
+    const int target = has_target ? static_cast<int>(record->targets.target[0].id) : kNone;
     std::lock_guard lock(self.mutex_);
     self.seen_.pictures.push_back(found == known.end() ? kNone : static_cast<int>(found - known.begin()));
     self.seen_.times.push_back(static_cast<int>(picture->time_stamp));
@@ -284,6 +285,39 @@ TEST(Cameras, AWatermarkProvesNoOtherPictureThanItsOwn) {
   const auto seen = viewer.Take();
   EXPECT_EQ(seen.pictures, Numbers{1});
   EXPECT_EQ(std::count(seen.told.begin(), seen.told.end(), "shown"), 0);
+}
+
+TEST(Cameras, DataOfEveryTypeReachTheApplicationThatAsks) {
+  const struct {
+    uint16_t type, sub_type;
+    uint32_t told;
+  } cases[] = {{ZELVO_DATA_MOTION_STATISTICS, 0, 0},
+               {ZELVO_DATA_POSITION_TEXT, 0, ZELVO_DATA_POSITION_TEXT},
+               {ZELVO_DATA_MOTION_POSITION, 0, ZELVO_DATA_MOTION_POSITION},
+               {ZELVO_DATA_AUTOME, 0, ZELVO_DATA_AUTOME},
+               {ZELVO_DATA_UAV, 0, ZELVO_DATA_UAV},
+               {ZELVO_DATA_THERMAL, 1, 1},
+               {ZELVO_DATA_THERMAL_RAW, 0, ZELVO_DATA_THERMAL_RAW}};
+  for (const Way way : {kProgramStream, kPackets}) {
+    Camera camera = SmallCamera(way);
+    camera.video.resize(std::size(cases) + 2);
+    camera.private_frames = [&](uint32_t picture) {
+      // Thermal data of another sub-type are nobody's.
+      if (picture >= std::size(cases))
+        return std::vector<Camera::PrivateFrame>{{ZELVO_DATA_THERMAL, 2, ByteString(16)}};
+      const auto& c = cases[picture];
+      return std::vector<Camera::PrivateFrame>{{c.type, c.sub_type, ByteString(16, static_cast<uint8_t>(c.type))}};
+    };
+    for (const auto& c : cases) {
+      Viewer viewer("h264", camera, way);
+      const auto tell = [](int, AdditionDataInfo* info, void* user) {
+        Viewer::Tell(user, std::to_string(info->type) + " " + std::to_string(info->data[info->length - 1]));
+      };
+      ASSERT_TRUE(Zelvo_SetAdditionDataCallBack(viewer.Port(), c.type, tell, &viewer));
+      EXPECT_EQ(viewer.PlayAll().told, std::vector{std::to_string(c.told) + " " + std::to_string(c.type & 0xFF)})
+          << way.name << ", type " << c.type;
+    }
+  }
 }
 
 TEST(Cameras, TheSecondVideoStreamStaysOffTheScreen) {

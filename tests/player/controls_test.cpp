@@ -11,6 +11,7 @@
 #include "common/Sanitizers.h"
 #include "tests/player/KnownRecording.h"
 #include "tests/support/Measure.h"
+#include "tests/writers/MpegSystems.h"
 
 namespace {
 
@@ -51,6 +52,63 @@ TEST(Controls, SeeksShowExactlyThatPicture) {
     if (Zelvo_SetPlayedTimeEx(port, UINT32_MAX)) {
       EXPECT_EQ(recording.OnScreen(), kLast);
     }
+  }
+}
+
+// Some recorders name their private profile in the header, whatever they write.
+TEST(Controls, ASeekChoosesTheDecoderByTheFrames) {
+  constexpr size_t kCodecField = 10;
+  KnownRecording known("plain.own");
+  ASSERT_TRUE(Zelvo_SetCurrentFrameNum(known.Port(), 17));
+  writers::ByteString bytes = ReadRecording("plain.own");
+  std::ranges::copy(writers::ByteString().Little(1, 2), &bytes[kCodecField]);
+  const writers::TemporaryFile file(bytes);
+  for (int i = 0; i < 5; ++i) {
+    Player player;
+    ASSERT_TRUE(player.OpenIndexed(file.Path()));
+    ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr) && Zelvo_Pause(player.Port(), 1));
+    EXPECT_TRUE(Zelvo_SetCurrentFrameNum(player.Port(), 17));
+    EXPECT_EQ(player.Snapshot(), known.GetPlayer().Snapshot());
+  }
+}
+
+TEST(Controls, ASeekThatShowsNothingFails) {
+  Video video = Part("plain", 0, 24);
+  // Without parameter sets.
+  video.frames.erase(video.frames.begin(), video.frames.begin() + 12);
+  constexpr uint8_t kKeySlice[] = {0, 0, 1, 0x65};
+  writers::ByteString& key = video.frames[0].data;
+  key.erase(key.begin() + 1, std::ranges::search(key, kKeySlice).begin());
+  const writers::TemporaryFile file(Record(".own", video));
+  Player player;
+  ASSERT_TRUE(player.OpenIndexed(file.Path()));
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr) && Zelvo_Pause(player.Port(), 1));
+  EXPECT_FALSE(Zelvo_SetCurrentFrameNum(player.Port(), 5));
+}
+
+// Two recordings that were joined: a time names no place in them.
+TEST(Controls, AClockThatIsSetBackLeavesSeeksByPlace) {
+  for (const uint32_t first_place : {2500u, 100u}) {
+    SCOPED_TRACE(first_place);
+    Video video = Part("plain", 0, KnownRecording::kPictures);
+    for (auto& frame : video.frames) frame.place += frame.place < 36 ? first_place : 0;
+    const auto whole = [&, next = size_t{0}, frame = size_t{0}](size_t at) mutable {
+      while (next < at) next += video.frames[frame++].data.size();
+      return next == at;
+    };
+    KnownRecording recording("plain.ts", writers::WriteLoosely(3, video.codec, video.frames, whole),
+                             KnownRecording::Clock::kSteady);
+    const int port = recording.Port();
+    ASSERT_EQ(recording.Checksums(), ExpectedPictures("plain"));
+    for (int picture = 0; picture <= kLast; ++picture) EXPECT_EQ(recording.TimeOf(picture), 40u * picture);
+    EXPECT_FALSE(Zelvo_SetPlayedTimeEx(port, 1600));
+    EXPECT_FALSE(Zelvo_SetCurrentFrameNum(port, 40));
+    EXPECT_FALSE(Zelvo_ReversePlay(port));
+    EXPECT_TRUE(Zelvo_SetPlayPos(port, 0.6f));
+    EXPECT_EQ(recording.OnScreen(), 36);
+    EXPECT_GE(Zelvo_GetPlayedTimeEx(port), 0);
+    EXPECT_TRUE(Zelvo_SetCurrentFrameNum(port, 0));
+    EXPECT_EQ(recording.OnScreen(), 0);
   }
 }
 

@@ -207,14 +207,16 @@ ByteString TransportStream(const std::string& video, uint8_t stream_type, uint64
 
 TEST(Input, NoPictureIsLostAtRepeatedTablesOrAChangeOfCodec) {
   ByteString stream = TransportStream("/player/reordered.264", 0x1B, 90000);
-  stream.Add(TransportStream("/demux/mpeg2.m2v", 0x02, 270000));
+  stream.Add(TransportStream("/clips/plain.m2v", 0x02, 270000));
   const writers::TemporaryFile file(stream);
   Player player;
   ASSERT_TRUE(Zelvo_OpenFile(player.Port(), file.Path()));
   player.Collect(1);
   ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
   ASSERT_TRUE(player.WaitForEnd());
-  EXPECT_EQ(player.Checksums(), ExpectedPictures("reordered"));
+  std::vector<uint32_t> expected = ExpectedPictures("reordered");
+  for (const uint32_t picture : ReadChecksums(TEST_DATA_DIR "/clips/plain.m2v.sums")) expected.push_back(picture);
+  EXPECT_EQ(player.Checksums(), expected);
 }
 
 // Whole units, each in a packet of its own.

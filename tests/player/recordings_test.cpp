@@ -14,12 +14,13 @@
 namespace {
 
 const char* const kRecordings[] = {
-    "plain.mp4", "reordered.mp4", "alaw.mov",         "plain.avi",     "plain.ts",          "reordered.ts",
-    "mp2.ts",    "plain.own",     "plain.ps",         "reordered.own", "reordered.ps",      "large.mp4",
-    "large.ps",  "large.own",     "reordered.aac.ps", "plain.mp2.ps",  "reordered.mp2.own", "open.ts"};
+    "plain.mp4",        "reordered.mp4",    "alaw.mov",         "plain.avi",      "plain.ts",          "reordered.ts",
+    "mp2.ts",           "plain.own",        "plain.ps",         "reordered.own",  "reordered.ps",      "large.mp4",
+    "large.ps",         "large.own",        "reordered.aac.ps", "plain.mp2.ps",   "reordered.mp2.own", "open.ts",
+    "small_chunks.mp4", "small_chunks.mov", "small_early.mp4",  "small_quiet.mp4"};
 
 std::string VideoOf(const std::string& name) {
-  for (const char* video : {"reordered", "large", "open"}) {
+  for (const char* video : {"reordered", "large", "open", "small"}) {
     if (name.rfind(video, 0) == 0) return video;
   }
   return "plain";
@@ -107,6 +108,32 @@ TEST(Recordings, StreamsInPiecesGiveWhatWentIn) {
       EXPECT_EQ(player.Ends(), 1);
     }
   }
+}
+
+TEST(Recordings, ParameterSetsInSamplesCount) {
+  Player file, stream;
+  ASSERT_TRUE(Zelvo_OpenFile(file.Port(), TEST_DATA_DIR "/player/changing.mp4"));
+  file.Collect(1);
+  ASSERT_TRUE(Zelvo_Play(file.Port(), nullptr));
+  const writers::ByteString bytes = ReadRecording("changing.mp4");
+  PlayLive(stream, "changing.mp4", HeaderFor(".mp4"));
+  stream.Push(bytes, 1);
+  for (Player* player : {&file, &stream}) {
+    EXPECT_TRUE(player->WaitForEnd());
+    EXPECT_EQ(player->Checksums(), ExpectedPictures("changing"));
+  }
+}
+
+// As a file its first part would pass for the whole.
+TEST(Recordings, FragmentsBehindAFirstPartPlayWhenPushed) {
+  const std::string name = "small_parts.mp4";
+  Player player;
+  EXPECT_FALSE(Zelvo_OpenFile(player.Port(), (TEST_DATA_DIR "/player/" + name).c_str()));
+  PlayLive(player, name, HeaderFor(name));
+  player.Push(ReadRecording(name), 1);
+  EXPECT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Checksums(), ExpectedPictures("small"));
+  EXPECT_GE(player.Sound().size(), ExpectedSound(name, true));
 }
 
 // The player has nothing left to show when it learns of the end. An MP4 stream knows its end by itself, and the decoder

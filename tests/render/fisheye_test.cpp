@@ -124,6 +124,11 @@ TEST_F(FisheyeTest, OutlinesTheViewsOfAnotherHandle) {
   EXPECT_EQ(port, 7u);
   EXPECT_TRUE(GR_GetCurrentPTZPort(fisheye_, 0.75f, 0.5f, &port));
   EXPECT_EQ(port, 0u);
+  // With the circle in the picture's right half, the view is there too.
+  ASSERT_TRUE(GR_FEC_UpDateCircyeParam(fisheye_, 1, 0.6f, 1, 0, 1));
+  EXPECT_TRUE(GR_GetCurrentPTZPort(fisheye_, 0.7f, 0.5f, &port));
+  EXPECT_EQ(port, 7u);
+  ASSERT_TRUE(GR_FEC_UpDateCircyeParam(fisheye_, 1, 0, 1, 0, 1));
 
   const auto red_pixels = [&] {
     EXPECT_TRUE(GR_Display(fisheye_, 1, window_, 0, 0));

@@ -1,4 +1,5 @@
 // A recording in the application's windows, as its user sees it, against the colours that ffmpeg shows.
+#include <ZelvoAnalysis.h>
 #include <ZelvoPlayer.h>
 #include <Zelvoctl.h>
 #include <gtest/gtest.h>
@@ -324,9 +325,9 @@ TEST_F(Window, HandsTheApplicationWhatTheCameraFound) {
   ASSERT_TRUE(Zelvo_OpenFile(port_, file.Path()));
   std::atomic<uint32_t> found = 0;
   const auto draw = [](int, void*, FRAME_INFO*, SYNCDATA_INFO* analysis, void* user) {
-    constexpr size_t kFirstTarget = 3;  // words
-    if (analysis->data)
-      *static_cast<std::atomic<uint32_t>*>(user) = static_cast<uint32_t*>(analysis->data)[kFirstTarget];
+    const auto* record = static_cast<const _INTEL_INFO*>(analysis->data);
+    if (!record || !(record->sections & ZELVO_HAS_TARGETS) || record->targets.count != 1) return;
+    *static_cast<std::atomic<uint32_t>*>(user) = record->targets.target[0].id;
   };
   ASSERT_TRUE(Zelvo_RegisterIVSDrawFunCB(port_, draw, &found));
   ASSERT_TRUE(Zelvo_Play(port_, window_));

@@ -12,7 +12,7 @@ std::vector<uint32_t> PlayGroup(LeadingFrames& leading, uint32_t key_time) {
     record.frame_interval = 40;
     record.frame.type = type;
     record.frame.time_stamp = time;
-    leading.Follow(data, record, type == kFrameI);
+    leading.Follow(data, record, type == kFrameI, type == kFrameB);
   };
   for (uint32_t time = key_time; time < key_time + 480; time += 80) {
     follow(time == key_time ? kFrameI : kFrameP, time);

@@ -23,6 +23,7 @@ class RecordingStage : public IDecoderStage {
   std::function<uint32_t(uint32_t engine)> switch_engine = [](uint32_t) { return uint32_t{MP_OK}; };
   std::vector<uint32_t> pins;  // the types given to the output pin
   bool sound = false;          // it comes with a record of its own
+  bool live = false;
   std::atomic<int> offered = 0;
 
   std::vector<Output> Outputs() {
@@ -53,6 +54,7 @@ class RecordingStage : public IDecoderStage {
   }
   void SetNextModule(IModule*) override {}
   void* GetPlayHandle() override { return this; }
+  bool IsLive() const override { return live; }
   uint32_t SwitchDecodeEngine(uint32_t engine) override { return switch_engine(engine); }
 
  private:

@@ -9,14 +9,14 @@ namespace {
 
 _INTEL_INFO Rules(uint32_t count) {
   _INTEL_INFO info = {};
-  info.sections = kIntelRules;
+  info.sections = ZELVO_HAS_RULES;
   info.rules.count = count;
   return info;
 }
 
 _INTEL_INFO Targets(uint8_t count) {
   _INTEL_INFO info = {};
-  info.sections = kIntelTargets;
+  info.sections = ZELVO_HAS_TARGETS;
   info.targets.count = count;
   return info;
 }
@@ -51,10 +51,10 @@ TEST(AnalysisData, ReachesItsPictureBeforeOrAfterIt) {
   ASSERT_EQ(renderer->InputAnalysis(Targets(7), (first + 1) * 40), MP_OK);
   for (int i = 0; i < 3; ++i) renderer->module->RenderData(0);
   ASSERT_EQ(received.records.size(), 3u);
-  EXPECT_EQ(received.records[0].sections, uint32_t{kIntelRules} | kIntelTargets);
+  EXPECT_EQ(received.records[0].sections, uint32_t{ZELVO_HAS_RULES} | ZELVO_HAS_TARGETS);
   EXPECT_EQ(received.records[0].rules.count, 3u);
   EXPECT_EQ(received.records[0].targets.count, 2);
-  EXPECT_EQ(received.records[1].sections, uint32_t{kIntelTargets});
+  EXPECT_EQ(received.records[1].sections, uint32_t{ZELVO_HAS_TARGETS});
   EXPECT_EQ(received.records[1].targets.count, 7);
   EXPECT_EQ(received.records[2].sections, 0u);
 }
@@ -79,7 +79,7 @@ TEST(AnalysisData, ClearedRulesLeaveEveryPictureAtOnce) {
 TEST(AnalysisData, GoesStraightToTheWindowWhenItIsAboutThePicture) {
   const auto renderer = VideoRenderer::WithWindow();
   _INTEL_INFO info = {};
-  info.sections = kIntelPictureInfo | kIntelEagleEye;
+  info.sections = ZELVO_HAS_PICTURE_INFO | ZELVO_HAS_EAGLE_EYE;
   EXPECT_EQ(renderer->InputAnalysis(info, 7, kIntelKindPictureInfo), MP_OK);
   EXPECT_EQ(renderer->InputAnalysis(info, 8, kIntelKindEagleEye), MP_OK);
   EXPECT_EQ(renderer->InputAnalysis(info, 9, kIntelKindText), MP_OK);
@@ -104,12 +104,12 @@ TEST(AnalysisData, SwitchesHoldForWindowsMadeLater) {
   EXPECT_EQ(module.RenderPrivateData(16, 1), MP_OK);
   EXPECT_EQ(module.RenderPrivateDataEx(16, 2, 1), MP_OK);
   EXPECT_EQ(module.RenderPrivateDataEx(32, 8, 0), MP_E_NOT_SUPPORTED);
-  module.RenderPrivateData(2, 0);
-  module.RenderPrivateData(9, 1);  // two at once are not remembered
+  module.RenderPrivateData(1 | 2, 0);
+  module.RenderPrivateData(1 | 8, 1);
   renderer->screen.TakeTold();
   module.SetVideoWindow(&renderer->window, 1);
   EXPECT_EQ(renderer->screen.TakeTold(),
-            (std::vector<std::string>{"ivs on", "kind 1 on", "kind 2 off", "kind 8 off", "kind 32 off"}));
+            (std::vector<std::string>{"ivs on", "kind 1 on", "kind 2 off", "kind 8 on", "kind 32 off"}));
   EXPECT_EQ(module.SetOverlayPriInfoFlag(46, 1), MP_OK);
   EXPECT_EQ(module.SetOverlayPriInfoFlag(47, 1), MP_E_NOT_SUPPORTED);
 }

@@ -135,6 +135,7 @@ TEST_F(Fisheye, OpensOnlyViewsThatExist) {
   EXPECT_EQ(param.type, 0x103u);
   EXPECT_EQ(param.x, 0.5f);
   EXPECT_EQ(param.zoom, 0.005f);
+  EXPECT_EQ(views_.FEC_SetParam(port, &param), MP_OK) << "what it gives, it takes";
   EXPECT_EQ(views_.FEC_GetPort(2, 0x100, &port), kFisheyeOtherPlace);
   for (int i = 2; i < 32; ++i) EXPECT_EQ(views_.FEC_GetPort(3, 0x300, &port), MP_OK);
   EXPECT_EQ(views_.FEC_GetPort(3, 0x300, &port), kFisheyeNoFreeView);

@@ -33,23 +33,23 @@ struct Record {
   std::unique_ptr<_INTEL_INFO> info = std::make_unique<_INTEL_INFO>();
 
   Record& Rule(uint8_t id, float at, uint32_t points = 2, uint8_t mode = 0) {
-    info->sections |= kIntelRules;
+    info->sections |= ZELVO_HAS_RULES;
     IntelRule& rule = info->rules.rule[info->rules.count++];
     rule.id = id;
     rule.mode = mode;
     rule.region.count = points;
-    for (uint32_t i = 0; i < IntelPolygon::kMost; ++i) rule.region.point[i] = {at, i % 2 ? 0.5f : 0.25f};
+    for (uint32_t i = 0; i < ZELVO_MOST_POINTS; ++i) rule.region.point[i] = {at, i % 2 ? 0.5f : 0.25f};
     return *this;
   }
   Record& Target(uint32_t id, const IntelRect& rect) {
-    info->sections |= kIntelTargets;
+    info->sections |= ZELVO_HAS_TARGETS;
     IntelTarget& target = info->targets.target[info->targets.count++];
     target.id = id;
     target.rect = rect;
     return *this;
   }
   Record& Event(uint8_t rule, uint32_t target) {
-    info->sections |= kIntelEvent;
+    info->sections |= ZELVO_HAS_EVENT;
     info->event.rule_id = rule;
     info->event.target.id = target;
     return *this;
@@ -118,10 +118,22 @@ TEST(Overlay, TargetsFollowThePicture) {
   EXPECT_EQ(Draw(other, Record().Target(5, rect).info.get(), 9000), frame("red"));
 }
 
+TEST(Overlay, ALaterWindowKnowsWhatWasSentOnce) {
+  Record record;
+  record.Rule(7, 0.25f).info->sections |= ZELVO_HAS_LANE_RULES | ZELVO_HAS_LANE_STATISTICS;
+  record.info->lane_rules.count = record.info->lane_statistics.count = 1;
+  record.info->lane_rules.lane[0].region = {2, {{0.5f, 0.25f}, {0.5f, 0.5f}}};
+  record.info->lane_statistics.lane[0].state = 1;
+  Overlay first, later;
+  Draw(first, record.info.get(), 0);
+  later.CopyAlarms(first);
+  EXPECT_EQ(Draw(later, nullptr, 40), (Lines{"red 128,64 128,128", "blue 64,64 64,128"}));
+}
+
 TEST(Overlay, AnIncidentOutlivesItsRecord) {
   Overlay overlay;
   Record record;
-  record.info->sections = kIntelIncident;
+  record.info->sections = ZELVO_HAS_INCIDENT;
   record.info->incident.present = 1;
   record.info->incident.arrow[0] = {0.5f, 0.25f};
   record.info->incident.arrow[1] = {0.5f, 0.5f};
@@ -136,7 +148,7 @@ TEST(Overlay, AnIncidentOutlivesItsRecord) {
 TEST(Overlay, LanesInAlarmAreRed) {
   Overlay overlay;
   Record record;
-  record.info->sections = kIntelLaneRules | kIntelLaneStatistics;
+  record.info->sections = ZELVO_HAS_LANE_RULES | ZELVO_HAS_LANE_STATISTICS;
   record.info->lane_rules.count = 0xFFFF;  // of a damaged record
   record.info->lane_statistics.count = 2;
   for (uint8_t i : {0, 1}) {

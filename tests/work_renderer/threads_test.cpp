@@ -77,7 +77,7 @@ TEST(Threads, PlayRefreshSnapshotAndClearAtOnce) {
   std::thread decoder([&] {
     for (uint32_t i = 0; run; ++i) {
       _INTEL_INFO info = {};
-      info.sections = kIntelTargets | (i % 5 ? 0u : uint32_t{kIntelRules});
+      info.sections = ZELVO_HAS_TARGETS | (i % 5 ? 0u : uint32_t{ZELVO_HAS_RULES});
       renderer->InputAnalysis(info, i * 40);
       while (run && renderer->Input(i) == MP_E_NO_ROOM) std::this_thread::yield();
     }

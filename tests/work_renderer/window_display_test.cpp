@@ -65,7 +65,7 @@ class WindowDisplay : public testing::Test {
     node_.frame.width = kWidth;
     node_.frame.height = kHeight;
     node_.frame.time_stamp = 1000;
-    info_->sections = kIntelTargets;
+    info_->sections = ZELVO_HAS_TARGETS;
     info_->targets.count = 1;
     info_->targets.target[0].rect = {float(kLeft) / kWidth, float(kTop) / kHeight, float(kRight - kLeft) / kWidth,
                                      float(kBottom - kTop) / kHeight};
@@ -125,7 +125,7 @@ TEST_F(WindowDisplay, TargetsLieOnWhatTheyMarkHoweverItIsShown) {
 }
 
 TEST_F(WindowDisplay, MotionLiesOnWhatMoved) {
-  info_->sections = kIntelMotion;
+  info_->sections = ZELVO_HAS_MOTION;
   info_->motion = {kWidth, kHeight, 16, 16, kWidth / 16, kHeight / 16, {}};
   for (int row = kTop / 16; row < kBottom / 16; ++row) info_->motion.row[row][0] = 0x0F;
   Analyse(true);
@@ -162,7 +162,7 @@ TEST_F(WindowDisplay, TheApplicationDrawsInstead) {
         static_cast<Application*>(user)->additions = data->length;
       },
       &application, 0, 0);
-  info_->sections |= kIntelRules | kIntelAddition;
+  info_->sections |= ZELVO_HAS_RULES | ZELVO_HAS_ADDITION;
   info_->rules.count = 0x05000040;
   info_->addition.length = 0xFFFF;  // of a damaged record
   ASSERT_EQ(Show(), MP_OK);

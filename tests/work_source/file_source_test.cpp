@@ -102,7 +102,8 @@ TEST_F(FileSource, GivesAHeaderThenTheFileToItsEnd) {
   EXPECT_EQ(header.video_codec, kCodecH264);
   EXPECT_EQ(header.audio_codec, kCodecAac);
   EXPECT_EQ(header.sample_rate, 48000u);
-  EXPECT_EQ(seen.substr(24), start.substr(24));
+  // A start code of the file's that was left in it would swallow the first key frame.
+  EXPECT_EQ(seen.substr(24, 16), std::string(16, '\0'));
 }
 
 TEST_F(FileSource, RefusesWhatCantBePlayed) {

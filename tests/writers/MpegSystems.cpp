@@ -1,6 +1,9 @@
 #include "tests/writers/MpegSystems.h"
 
+#include <map>
+
 #include <algorithm>
+#include <utility>
 
 namespace writers {
 
@@ -75,6 +78,13 @@ ByteString WritePes(uint8_t stream_id, std::span<const uint8_t> payload, const P
   return out;
 }
 
+uint8_t StreamTypeOf(uint16_t codec) {
+  static const std::map<uint16_t, uint8_t> types = {{1, 0xB0},      {2, 0x02},      {3, 0x10},     {4, 0xB1},
+                                                    {5, 0x24},      {6, 0x80},      {0x100, 0x1B}, {0x2000, 0x03},
+                                                    {0x2001, 0x0F}, {0x7110, 0x91}, {0x7111, 0x90}};
+  return types.at(codec);
+}
+
 ByteString WritePack(uint64_t clock, uint32_t frame_number) {
   ByteString out;
   out.Big(0x1BA, 4);
@@ -128,6 +138,37 @@ void TransportStreamWriter::Packets(uint16_t pid, const ByteString& unit) {
     if (stuffing > 1) bytes_.Big(0, 1).Fill(0xFF, stuffing - 2);
     bytes_.Add(part);
   }
+}
+
+ByteString WriteLoosely(uint32_t system_format, uint16_t codec, const std::vector<ElementaryFrame>& frames,
+                        const std::function<bool(size_t)>& begins_packet, bool with_sound) {
+  constexpr uint64_t kStart = 90000, kFrame = 3600;
+  const bool is_program = system_format == 2;
+  std::vector<MapEntry> streams = {{StreamTypeOf(codec), 0xE0, 0x101, {}}};
+  if (with_sound) streams.push_back({0x90, 0xC0, 0x102, {}});
+  ByteString program = WritePack(0, 0).Add(WriteProgramMap({}, streams));
+  TransportStreamWriter transport({}, streams);
+  const auto add = [&](const MapEntry& stream, const ByteString& data, std::optional<uint64_t> pts) {
+    const ByteString pes = WritePes(stream.stream_id, data, {.pts = pts});
+    is_program ? void(program.Add(pes).Add(WritePack(0, 0))) : transport.Pes(stream.pid, pes);
+  };
+  ByteString packet;
+  std::optional<uint64_t> pts;
+  uint64_t sound_time = kStart;
+  const auto finish_packet = [&] {
+    add(streams[0], std::exchange(packet, {}), std::exchange(pts, std::nullopt));
+    if (with_sound) add(streams[1], ByteString(160, 0xD5), std::exchange(sound_time, sound_time + kFrame / 2));
+  };
+  size_t offset = 0;
+  for (const ElementaryFrame& frame : frames) {
+    for (size_t i = 0; i < frame.data.size(); ++i, ++offset) {
+      if (!packet.empty() && begins_packet(offset)) finish_packet();
+      if (i == 0 && !pts) pts = kStart + frame.place * kFrame;
+      packet.push_back(frame.data[i]);
+    }
+  }
+  finish_packet();
+  return is_program ? program : transport.Bytes();
 }
 
 }  // namespace writers

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "tests/writers/ByteString.h"
+#include "tests/writers/ElementaryStream.h"
 
 namespace writers {
 
@@ -30,6 +32,9 @@ struct PesOptions {
 // Frames longer than a packet may be are split, and only the first packet has the time stamp.
 ByteString WritePes(uint8_t stream_id, std::span<const uint8_t> payload, const PesOptions& options);
 
+// Of a codec's number in the media header.
+uint8_t StreamTypeOf(uint16_t codec);
+
 struct MapEntry {
   uint8_t stream_type;
   uint8_t stream_id;
@@ -53,5 +58,11 @@ class TransportStreamWriter {
 
   ByteString bytes_;
 };
+
+// A program (2) or transport stream (3) of 25 pictures a second as others than the recorders write it: packets begin at
+// any bytes of the video, and have the stamp of the first frame that begins in them. With sound, 20 ms of G.711 follow
+// each packet.
+ByteString WriteLoosely(uint32_t system_format, uint16_t codec, const std::vector<ElementaryFrame>& frames,
+                        const std::function<bool(size_t offset)>& begins_packet, bool with_sound = false);
 
 }  // namespace writers

@@ -20,6 +20,10 @@ ByteString WriteOwnGroup(const OwnGroup& g) {
   out.Little(g.blocks.size() + 0x1000, 4).Little(g.width | g.height << 16, 4).Little(g.type, 4);
   out.Little(g.frame_rate + 0x1000, 4).Fill(0, 12).Little(g.device_time, 4);
   for (const OwnBlock& block : g.blocks) {
+    if (block.has_header) {
+      out.Add(block.data);
+      continue;
+    }
     out.Little(block.type, 2).Fill(0, 6).Little(block.encryption << 8 | (block.interlaced ? 0x20 : 0), 4);
     out.Fill(0, 4).Little(block.data.size(), 4).Add(block.data);
   }

@@ -11,6 +11,7 @@ struct OwnBlock {
   ByteString data;
   uint32_t encryption = 0;
   bool interlaced = false;
+  bool has_header = false;  // as the pictures of the private H.264 profile do
 };
 
 struct OwnGroup {

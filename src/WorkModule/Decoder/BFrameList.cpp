@@ -1,70 +1,145 @@
 #include "src/WorkModule/Decoder/BFrameList.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
+#include <new>
 #include <utility>
 
 namespace {
-constexpr size_t kNodes = 9;
-}  // namespace
 
-CBFrameList::CBFrameList() : free_(kNodes) {}
+constexpr uint32_t kDeepest = 16;
+constexpr int32_t kUsualStep = 2;  // of order counts from one picture to the next
+
+// Counts wrap, as times do.
+int32_t Distance(uint32_t from, uint32_t to) {
+  return static_cast<int32_t>(to - from);
+}
+
+// A skipped picture has no count. It is one of those that lead the first key frame.
+bool Overtakes(const PictureOrder& later, const PictureOrder& earlier) {
+  return later.skipped || Distance(earlier.count, later.count) < 0;
+}
+
+void DealRising(RENDER_PARA& first, RENDER_PARA& second) {
+  if (IsEarlier(second.time_stamp, first.time_stamp)) {
+    std::swap(first.time_stamp, second.time_stamp);
+    std::swap(first.absolute_time_stamp, second.absolute_time_stamp);
+    std::swap(first.container_time_stamp, second.container_time_stamp);
+    std::swap(first.time, second.time);
+  }
+  if (IsEarlier(second.smart_time, first.smart_time)) std::swap(first.smart_time, second.smart_time);
+  if (IsEarlier(second.frame_number, first.frame_number)) {
+    std::swap(first.frame_number, second.frame_number);
+    std::swap(first.container_frame_number, second.container_frame_number);
+  }
+}
+
+}  // namespace
 
 bool CBFrameList::InputData(DecodedPicture& picture) {
   CMPLock lock(mutex_);
-  const bool b_picture = picture.frame_type == kFrameB;
-  if (free_.empty() || (b_picture && key_.count + p_.count == 0)) return false;
+  if (Restarts(picture)) Finish();
+  if (std::exchange(run_, picture.run) != picture.run) last_time_.reset();
+  if (picture.reordering != learnt_.announced) learnt_ = {picture.reordering};
+  // Too late for its place: it is shown all the same, and the next of its kind is waited for.
+  const bool late = last_count_ && !picture.order.skipped && Distance(*last_count_, picture.order.count) < 0;
+  if (late || (picture.order.skipped && waiting_.empty())) learnt_.depth = std::min(Depth() + 1, kDeepest);
 
-  const uint32_t time = picture.description.time_stamp;
-  if (b_picture) {
-    const uint32_t delay = queued_.back().description.time_stamp - time;
-    if (delay > delay_ && delay <= kMostReordered) delay_ = delay;
+  if (waiting_.empty() && ready_.empty() && (picture.order.skipped || DepthFor(picture) == 0)) {
+    Leave(picture);
+    return false;
   }
-  auto place = queued_.begin();
-  if (!queued_.empty() && !IsEarlier(time, queued_.front().description.time_stamp)) {
-    // Between equal times the later one goes first: it is the B picture that belongs before its anchor.
-    for (++place; place != queued_.end() && IsEarlier(place->description.time_stamp, time);) ++place;
+  try {
+    if (free_.empty()) free_.emplace_back();
+  } catch (const std::bad_alloc&) {
+    return false;
   }
   std::swap(free_.front(), picture);
-  DecodedPicture& taken = free_.front();
-  queued_.splice(place, free_, free_.begin());
-  if (!b_picture) {
-    Anchors& anchors = AnchorsOf(taken);
-    if (anchors.count++ == 0) anchors.number = taken.description.frame_number;
+  waiting_.splice(waiting_.end(), free_, free_.begin());
+  Sort();
+  while (!waiting_.empty() && (waiting_.front().order.skipped || waiting_.size() > DepthFor(waiting_.front()))) {
+    if (waiting_.size() > Depth() + 1 && learnt_.depth == 0) learnt_.misleading = true;
+    Leave(waiting_.front());
+    ready_.splice(ready_.end(), waiting_, waiting_.begin());
   }
   return true;
 }
 
-DecodedPicture* CBFrameList::OutputData() {
-  CMPLock lock(mutex_);
-  return key_.count + p_.count >= 2 || free_.empty() ? OutputDataEx() : nullptr;
+// Streams that were cut and joined begin anew without saying so.
+bool CBFrameList::Restarts(const DecodedPicture& picture) const {
+  if (picture.run != run_ || picture.order.restarts) return true;
+  if (picture.frame_type != kFrameI || picture.order.skipped) return false;
+  const auto is_taken = [&](const DecodedPicture& other) { return other.order.count == picture.order.count; };
+  return (last_count_ && Distance(*last_count_, picture.order.count) <= 0) || std::ranges::any_of(waiting_, is_taken);
 }
 
-// An anchor comes before its B pictures in the stream, so its number is that of the first of them.
-DecodedPicture* CBFrameList::OutputDataEx() {
+// Moves the newest picture to its place.
+void CBFrameList::Sort() {
+  const auto newest = std::prev(waiting_.end());
+  uint32_t overtaken = 0;
+  while (newest != waiting_.begin() && Overtakes(newest->order, std::prev(newest)->order)) {
+    const auto other = std::prev(newest);
+    const int64_t delay = std::abs(int64_t{Distance(newest->description.time_stamp, other->description.time_stamp)});
+    if (delay > delay_ && delay <= kMostReordered) delay_ = static_cast<uint32_t>(delay);
+    DealRising(newest->description, other->description);
+    waiting_.splice(other, waiting_, newest);
+    ++overtaken;
+  }
+  learnt_.depth = std::max(learnt_.depth, std::min(overtaken, kDeepest));
+}
+
+// How many pictures wait in any case.
+uint32_t CBFrameList::Depth() const {
+  const Reordering& announced = learnt_.announced;
+  return std::max(learnt_.depth, announced.is_stated || live_ ? announced.stated : announced.possible);
+}
+
+// More wait when a gap in front of the next one says that others are to come.
+uint32_t CBFrameList::DepthFor(const DecodedPicture& next) const {
+  const Reordering& announced = learnt_.announced;
+  const uint32_t depth = Depth();
+  if (!last_time_ || depth >= announced.possible || (learnt_.misleading && learnt_.depth == 0)) return depth;
+  const int32_t step = last_count_ ? Distance(*last_count_, next.order.count) : kUsualStep;
+  if (step > kUsualStep) return announced.possible;
+  const int64_t ms = Distance(*last_time_, next.description.time_stamp);
+  const bool leaps = step == kUsualStep && 2 * ms > 3 * int64_t{next.frame_interval};
+  return leaps && !announced.is_stated ? depth + 1 : depth;
+}
+
+void CBFrameList::Leave(const DecodedPicture& next) {
+  if (next.order.skipped) return;
+  last_count_ = next.order.count;
+  last_time_ = next.description.time_stamp;
+}
+
+DecodedPicture* CBFrameList::Next() {
   CMPLock lock(mutex_);
-  if (queued_.empty()) return nullptr;
-  DecodedPicture* head = &queued_.front();
-  const auto anchor = std::ranges::find_if(queued_, [](const auto& picture) { return picture.frame_type != kFrameB; });
-  if (anchor != queued_.end()) head->description.frame_number = AnchorsOf(*anchor).number++;
-  if (anchor == queued_.begin()) --AnchorsOf(*head).count;
-  free_.splice(free_.end(), queued_, queued_.begin());
-  return head;
+  return ready_.empty() ? nullptr : &ready_.front();
+}
+
+DecodedPicture* CBFrameList::OutputData() {
+  CMPLock lock(mutex_);
+  DecodedPicture* const next = Next();
+  if (next) free_.splice(free_.begin(), ready_, ready_.begin());
+  return next;
+}
+
+void CBFrameList::Finish() {
+  CMPLock lock(mutex_);
+  if (!waiting_.empty()) Leave(waiting_.back());
+  ready_.splice(ready_.end(), waiting_);
+  last_count_.reset();
 }
 
 bool CBFrameList::IsEmpty() {
   CMPLock lock(mutex_);
-  return queued_.empty();
-}
-
-bool CBFrameList::IsBehind(uint32_t time_stamp) {
-  CMPLock lock(mutex_);
-  return !queued_.empty() && IsEarlier(time_stamp, queued_.back().description.time_stamp);
+  return waiting_.empty() && ready_.empty();
 }
 
 void CBFrameList::ClearList() {
   CMPLock lock(mutex_);
-  free_.splice(free_.end(), queued_);
-  p_ = key_ = {};
+  Finish();
+  free_.splice(free_.begin(), ready_);
   delay_ = 0;
 }

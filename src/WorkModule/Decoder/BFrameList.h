@@ -3,9 +3,11 @@
 #include <atomic>
 #include <cstdint>
 #include <list>
+#include <optional>
 
 #include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
+#include "ZR_VDecode/VDecoder.h"
 #include "common/MediaTypes.h"
 
 // A decoded picture with all that belongs to it.
@@ -16,43 +18,58 @@ struct DecodedPicture {
   RENDER_PARA description = {};
   uint32_t frame_type = 0;  // MEDIA_FRAME_TYPE
   uint32_t frame_interval = 0;
-  bool hidden = false;  // counts among the others, but is not for the screen
+  PictureOrder order;
+  Reordering reordering;  // of its stream
+  uint32_t run = 0;       // changes wherever decoding begins anew
+  bool again = false;     // its frame was decoded before, in reverse play
 };
 
-// Puts the pictures of a stream with B pictures into the order in which they are seen. The pictures between two
-// anchors (key and P pictures) are all there once the second of them is decoded, so one interval is held back.
+// Puts pictures into the order in which they are seen, by their order counts. It holds back as many as may still be
+// overtaken, and drops none. Where a picture overtakes another, the earlier time and the lower number are its own: so
+// stamps that are right stay, and those that only count frames become right.
 class CBFrameList {
  public:
-  CBFrameList();  // throws std::bad_alloc
+  // A recording can afford to wait for whatever may come, a live stream only for what it shows signs of.
+  void SetLive(bool live) { live_ = live; }
 
-  // Takes the picture and leaves another block in its place. False: a B picture whose anchors are missing, or no room.
+  // Takes the picture and leaves another block in its place. False: it needn't wait, and stays with the caller.
   bool InputData(DecodedPicture& picture);
-  // The next picture, with its number in the order of display; null when later ones may still come before it and there
-  // is room for them. It stays valid until another is put in.
+  // The next picture; null while later ones may come before it.
+  DecodedPicture* Next();
+  // Takes that one out. It stays valid until another is put in.
   DecodedPicture* OutputData();
-  // The earliest picture, for when no more will come.
-  DecodedPicture* OutputDataEx();
+  // None will come before those that wait.
+  void Finish();
 
   bool IsEmpty();
-  // Whether time has gone back: an anchor of that time belongs before what is queued.
-  bool IsBehind(uint32_t time_stamp);
-  // The furthest that a B picture has been in front of its anchor, in ms: so much later than a key frame it comes out.
+  // The furthest that a picture has been in front of one that came earlier, in ms.
   uint32_t Delay() const { return delay_; }
+  // What was learnt of the stream stays.
   void ClearList();
 
  private:
-  // Anchors in the list, and the numbers that come next.
-  struct Anchors {
-    uint32_t count = 0;
-    uint32_t number = 0;
+  // What the stream has shown of itself, whatever its headers say.
+  struct Learnt {
+    Reordering announced;
+    uint32_t depth = 0;
+    bool misleading = false;  // it had gaps that no picture came to fill
   };
 
-  Anchors& AnchorsOf(const DecodedPicture& anchor) { return anchor.frame_type == kFrameI ? key_ : p_; }
+  bool Restarts(const DecodedPicture& picture) const;
+  void Sort();
+  uint32_t Depth() const;
+  uint32_t DepthFor(const DecodedPicture& next) const;
+  void Leave(const DecodedPicture& next);
 
   CMPMutex mutex_;
   std::list<DecodedPicture> free_;
-  std::list<DecodedPicture> queued_;  // earliest first
-  Anchors p_;
-  Anchors key_;
+  std::list<DecodedPicture> waiting_;  // earliest first
+  std::list<DecodedPicture> ready_;
+  // Of the last one that stopped waiting.
+  std::optional<uint32_t> last_count_;
+  std::optional<uint32_t> last_time_;
+  uint32_t run_ = 0;
+  Learnt learnt_;
+  std::atomic<bool> live_ = false;
   std::atomic<uint32_t> delay_ = 0;
 };

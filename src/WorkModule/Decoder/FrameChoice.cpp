@@ -57,31 +57,6 @@ bool DoSkipping(uint8_t* data, uint32_t* length, uint32_t level) {
   return true;
 }
 
-bool ForgetsReferences(const uint8_t* data, uint32_t length) {
-  const std::span<const uint8_t> frame(data, length);
-  for (size_t at = zelvo::FindStartCode(frame); at + 3 < length; at = zelvo::FindStartCode(frame, at + 3)) {
-    const uint8_t unit = frame[at + 3] & 0x1F;
-    if (unit == 1 || unit == 5) return unit == 5;
-  }
-  return false;
-}
-
-std::vector<uint8_t> ParameterSetsOf(const uint8_t* data, uint32_t length) {
-  const std::span<const uint8_t> frame(data, length);
-  std::vector<uint8_t> sets;
-  for (size_t at = zelvo::FindStartCode(frame); at + 3 < length;) {
-    const uint8_t unit = frame[at + 3] & 0x1F;
-    if (unit == 1 || unit == 5) break;
-    const size_t next = zelvo::FindStartCode(frame, at + 3);
-    if (unit == 7 || (unit == 8 && !sets.empty())) {
-      sets.push_back(0);
-      sets.insert(sets.end(), data + at, data + next);
-    }
-    at = next;
-  }
-  return sets;
-}
-
 bool HasBlockHeader(uint32_t codec, const uint8_t* data, uint32_t length) {
   if ((codec != kCodecMpeg4 && codec != kCodecH264) || length <= kBlockHeaderSize) return false;
   zelvo::ByteReader reader(data, length);

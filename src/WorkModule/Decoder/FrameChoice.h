@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
 #include "common/MediaTypes.h"
 
@@ -21,11 +20,6 @@ uint32_t ChangeSmartFrameType(const uint8_t* data, uint32_t length, VIDEO_DEC_PA
 // Removes the slices of a layered H.264 frame that nothing above level refers to, in place. False: the frame can't be
 // cut. *length becomes that of what is left, 0 when no slice is.
 bool DoSkipping(uint8_t* data, uint32_t* length, uint32_t level);
-
-// Whether a key frame of H.264 makes the decoder forget the pictures before it.
-bool ForgetsReferences(const uint8_t* data, uint32_t length);
-// Those in front of an H.264 frame's picture, with their start codes; none when that of the sequence is missing.
-std::vector<uint8_t> ParameterSetsOf(const uint8_t* data, uint32_t length);
 
 // H.264 and MPEG-4 frames from AVI files begin with a block header, which may look like a start code.
 constexpr uint32_t kBlockHeaderSize = 20;

@@ -6,6 +6,7 @@ PictureSlot* FrameRing::Reserve(uint64_t* ticket) {
   *ticket = generation_;
   PictureSlot& slot = At(submitted_++);
   slot.pictures = slot.next = slot.watermark_length = 0;
+  slot.placed = false;
   slot.surface = nullptr;
   return &slot;
 }
@@ -23,6 +24,11 @@ PictureSlot* FrameRing::Completing() {
 void FrameRing::Complete() {
   CMPLock lock(mutex_);
   if (completed_ < submitted_) ++completed_;
+}
+
+void FrameRing::GiveUp() {
+  CMPLock lock(mutex_);
+  completed_ = submitted_;
 }
 
 PictureSlot* FrameRing::Oldest() {

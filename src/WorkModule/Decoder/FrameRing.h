@@ -13,6 +13,7 @@ struct PictureSlot : DecodedPicture {
   uint32_t pictures = 0;  // that the codec gave
   uint32_t next = 0;      // the first that the renderer hasn't taken
   uint32_t watermark_length = 0;
+  bool placed = false;         // in the order of display
   uint8_t* surface = nullptr;  // of the hardware decoder, instead of a picture
 };
 
@@ -30,6 +31,8 @@ class FrameRing {
   // The slot that the codec finishes next, null when the ring was emptied.
   PictureSlot* Completing();
   void Complete();
+  // The frames that are still in the codec give no pictures.
+  void GiveUp();
 
   // The oldest finished slot, or null.
   PictureSlot* Oldest();

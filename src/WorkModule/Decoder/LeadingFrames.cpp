@@ -4,25 +4,29 @@
 #include <new>
 #include <utility>
 
-void LeadingFrames::Follow(std::span<const uint8_t> data, const VIDEO_DEC_PARA& record, bool starts) {
-  constexpr size_t kMostLeading = 16;
+void LeadingFrames::Follow(std::span<const uint8_t> data, const VIDEO_DEC_PARA& record, bool starts, bool may_lead) {
+  constexpr size_t kMostLeading = 32;
   const uint32_t time = record.frame.time_stamp;
   if (starts) {
     gathered_.clear();
+    any_leads_ = false;
     first_time_ = last_time_ = time;
   }
   if (IsEarlier(last_time_, time)) last_time_ = time;
-  const bool leads = record.frame.type == kFrameB && IsEarlier(time, first_time_) && !gathered_.empty();
-  if (!starts && (!leads || gathered_.size() > kMostLeading)) return;
+  const bool leads = may_lead || IsEarlier(time, first_time_);
+  gathering_ = starts || (gathering_ && leads && gathered_.size() <= kMostLeading);
+  if (!gathering_) return;
+  any_leads_ |= leads;
   try {
     gathered_.push_back({{data.begin(), data.end()}, record});
   } catch (const std::bad_alloc&) {
-    gathered_.clear();
+    gathering_ = any_leads_ = false;
   }
 }
 
 std::vector<LeadingFrames::Frame> LeadingFrames::EndGroup() {
-  if (gathered_.size() < 2) gathered_.clear();
+  gathering_ = false;
+  if (!any_leads_) gathered_.clear();
   std::vector<Frame> frames = std::exchange(waiting_, std::exchange(gathered_, {}));
   // The application that pushes a stream may leave groups out.
   const auto adjoins = [this](const Frame& frame) {

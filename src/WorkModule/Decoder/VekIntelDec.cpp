@@ -64,7 +64,7 @@ uint32_t CVekIntelDec::DecodeFrame(uint8_t* data, uint32_t length, void* record)
     const auto& frame = *static_cast<const INTEL_DEC_PARA*>(record);
     if (!IsAnalysis(frame.type)) return Take(data, length, frame);
     if (frame.time_stamp != analysis_time_) {
-      if (analysis_time_ != kNoTime && (info_.sections & ~kIntelMotion)) Send(kIntelKindAnalysis, analysis_time_);
+      if (analysis_time_ != kNoTime && (info_.sections & ~ZELVO_HAS_MOTION)) Send(kIntelKindAnalysis, analysis_time_);
       ForgetAnalysis();
     }
     result = Take(data, length, frame);
@@ -89,7 +89,7 @@ uint32_t CVekIntelDec::DecodeInputFrame(_MP_DATA_* in) {
   const auto& frame = *static_cast<const INTEL_DEC_PARA*>(in->info);
   is_pulled_ = true;
   // A watermark proves one picture only.
-  if (std::exchange(is_fetched_, false)) info_.sections &= ~kIntelCodec;
+  if (std::exchange(is_fetched_, false)) info_.sections &= ~ZELVO_HAS_CODEC;
   if (IsAnalysis(frame.type) && frame.time_stamp != analysis_time_) ForgetAnalysis();
   return Take(in->data, in->length, frame);
 }
@@ -99,7 +99,7 @@ uint32_t CVekIntelDec::DecodeOutputFrame(_MP_DATA_* out) {
   is_pulled_ = false;
   is_fetched_ = true;
   watermark_ = {watermark_bytes_.Data(), info_.codec.length};
-  *out = {reinterpret_cast<uint8_t*>(&info_), sizeof(info_), info_.sections & kIntelCodec ? &watermark_ : nullptr};
+  *out = {reinterpret_cast<uint8_t*>(&info_), sizeof(info_), info_.sections & ZELVO_HAS_CODEC ? &watermark_ : nullptr};
   return MP_OK;
 }
 
@@ -125,7 +125,7 @@ uint32_t CVekIntelDec::Send(uint32_t kind, uint32_t time_stamp) {
 }
 
 uint32_t CVekIntelDec::SendMotion() {
-  return info_.sections & kIntelMotion ? SendNow(kIntelMotion, kIntelKindMotion, motion_time_) : MP_OK;
+  return info_.sections & ZELVO_HAS_MOTION ? SendNow(ZELVO_HAS_MOTION, kIntelKindMotion, motion_time_) : MP_OK;
 }
 
 uint32_t CVekIntelDec::SendNow(uint32_t section, uint32_t kind, uint32_t time_stamp) {
@@ -154,26 +154,26 @@ uint32_t CVekIntelDec::Take(uint8_t* data, uint32_t length, const INTEL_DEC_PARA
     case kTextFrame:
       if (frame.sub_type > 2) return MP_E_NOT_SUPPORTED;
       result = ReadText(bytes, &info_.text);
-      return result == MP_OK ? SendNow(kIntelText, kIntelKindText, time) : result;
+      return result == MP_OK ? SendNow(ZELVO_HAS_TEXT, kIntelKindText, time) : result;
     case kThermalFrame:
       if (length != sizeof(info_.thermal)) {
         std::printf("tmx_rrrrrrrrrrr error TEMFrame dwDataLen:[%d]\n", static_cast<int>(length));
         return MP_E_PARAMETER;
       }
       CopyBytes(record, info_.thermal);
-      return SendNow(kIntelThermal, kIntelKindThermal, time);
+      return SendNow(ZELVO_HAS_THERMAL, kIntelKindThermal, time);
     case kPictureInfoFrame:
       result = ReadPictureInfo(bytes, &info_.picture);
-      if (result == MP_OK) SendNow(kIntelPictureInfo, kIntelKindPictureInfo, time);
+      if (result == MP_OK) SendNow(ZELVO_HAS_PICTURE_INFO, kIntelKindPictureInfo, time);
       return result;
     case kFisheyeFrame:
       // Begins with whether there is a circle.
       if (length >= 2 && data[0] == 0 && data[1] == 0) return MP_OK;
       result = ReadFisheye(bytes, &info_.fisheye);
-      return result == MP_OK ? SendNow(kIntelFisheye, kIntelKindFisheye, time) : result;
+      return result == MP_OK ? SendNow(ZELVO_HAS_FISHEYE, kIntelKindFisheye, time) : result;
     case kEagleEyeFrame:
       result = ReadEagleEye(bytes, &info_.eagle_eye);
-      return result == MP_OK ? SendNow(kIntelEagleEye, kIntelKindEagleEye, time) : result;
+      return result == MP_OK ? SendNow(ZELVO_HAS_EAGLE_EYE, kIntelKindEagleEye, time) : result;
     default:
       if (!IsAnalysis(frame.type)) return MP_E_NOT_SUPPORTED;
       analysis_time_ = time;
@@ -201,44 +201,44 @@ uint32_t CVekIntelDec::TakeAnalysis(const INTEL_RECORD& record, const INTEL_DEC_
     case kVideoAnalysis5:
       switch (frame.sub_type) {
         case 1:
-          return parse(kIntelTargets, info_.targets, IVS_META_DATA_sys_parse);
+          return parse(ZELVO_HAS_TARGETS, info_.targets, IVS_META_DATA_sys_parse);
         case 2:
-          return parse(kIntelEvent, info_.event, parse_listed);
+          return parse(ZELVO_HAS_EVENT, info_.event, parse_listed);
         case 3:
-          return parse(kIntelRules, info_.rules, parse_listed);
+          return parse(ZELVO_HAS_RULES, info_.rules, parse_listed);
         case 5:
-          return parse(kIntelEventList, info_.event_list, parse_listed);
+          return parse(ZELVO_HAS_EVENT_LIST, info_.event_list, parse_listed);
         case 0x8000:
-          return parse(kIntelFaceRegion, info_.face_region, IVS_FACE_DETECT_RULE_sys_parse);
+          return parse(ZELVO_HAS_FACE_REGION, info_.face_region, IVS_FACE_DETECT_RULE_sys_parse);
         default:
           return MP_E_NOT_SUPPORTED;
       }
     case kTrafficAnalysis:
       switch (frame.sub_type) {
         case 1:
-          return parse(kIntelTargets, info_.targets, ITS_TARGET_LIST_sys_parse);
+          return parse(ZELVO_HAS_TARGETS, info_.targets, ITS_TARGET_LIST_sys_parse);
         case 2:
-          return parse(kIntelIncident, info_.incident, ITS_AID_INFO_sys_parse);
+          return parse(ZELVO_HAS_INCIDENT, info_.incident, ITS_AID_INFO_sys_parse);
         case 3:
-          return parse(kIntelLaneStatistics, info_.lane_statistics, ITS_TPS_INFO_sys_parse);
+          return parse(ZELVO_HAS_LANE_STATISTICS, info_.lane_statistics, ITS_TPS_INFO_sys_parse);
         case 5:
-          return parse(kIntelLaneRules, info_.lane_rules, ITS_TPS_RULE_LIST_sys_parse);
+          return parse(ZELVO_HAS_LANE_RULES, info_.lane_rules, ITS_TPS_RULE_LIST_sys_parse);
         default:
           return MP_E_NOT_SUPPORTED;
       }
     case kDeviceFrame:
       if (frame.sub_type != 1) return MP_E_NOT_SUPPORTED;
-      return keep(kIntelDevice, ReadDevice({record.data, record.length}, &info_.device));
+      return keep(ZELVO_HAS_DEVICE, ReadDevice({record.data, record.length}, &info_.device));
     case kFrame12:
-      return keep(kIntelRecord12, CopyBytes(record, info_.record12));
+      return keep(ZELVO_HAS_RECORD_12, CopyBytes(record, info_.record12));
     case kFrame14:
-      return keep(kIntelRecord14, CopyBytes(record, info_.record14));
+      return keep(ZELVO_HAS_RECORD_14, CopyBytes(record, info_.record14));
     case kFrame104:
-      return keep(kIntelRecord104, CopyBytes(record, info_.record104));
+      return keep(ZELVO_HAS_RECORD_104, CopyBytes(record, info_.record104));
     case kAdditionFrame:
       info_.addition.length = std::min<uint32_t>(record.length, sizeof(info_.addition.data));
       std::copy_n(record.data, info_.addition.length, info_.addition.data);
-      return keep(kIntelAddition, MP_OK);
+      return keep(ZELVO_HAS_ADDITION, MP_OK);
     default:
       return MP_E_NOT_SUPPORTED;
   }
@@ -248,7 +248,7 @@ uint32_t CVekIntelDec::TakeMotion(const INTEL_RECORD& record, uint32_t time_stam
   const uint32_t sent = time_stamp != motion_time_ ? SendMotion() : MP_OK;
   const uint32_t result = ReadMotion({record.data, record.length}, &info_.motion);
   if (result != MP_OK) return result;
-  info_.sections |= kIntelMotion;
+  info_.sections |= ZELVO_HAS_MOTION;
   motion_time_ = time_stamp;
   return sent;
 }
@@ -257,6 +257,6 @@ uint32_t CVekIntelDec::TakeWatermark(uint8_t* data, uint32_t length, uint32_t ti
   if (!watermark_bytes_.Reserve(length)) return MP_E_NO_MEMORY;
   std::copy_n(data, length, watermark_bytes_.Data());
   info_.codec.length = length;
-  if (is_pulled_) info_.sections |= kIntelCodec;
+  if (is_pulled_) info_.sections |= ZELVO_HAS_CODEC;
   return Output(data, length, kIntelKindCodec, time_stamp);
 }

@@ -27,15 +27,16 @@ void CZRVDecoder::InitMember() {
   has_leading_ = false;
   reinitialise_ = true;
   broken_ = false;
-  reorder_ = false;
+  told_undecodable_ = false;
+  run_behind_aim_ = 0;
   pulled_ = false;
   threads_ = 1;
   smart_ = false;
   hardware_failed_ = false;
   sub_surface_flag_ = 0;
   window_ = nullptr;
-  reordered_ = nullptr;
   stream_ = {};
+  reverse_ = {};
 }
 
 void CZRVDecoder::Close() {
@@ -75,11 +76,10 @@ uint32_t CZRVDecoder::ResetDecode() {
     CMPLock output(output_mutex_);
     frame_type_ = kNoFrame;
     aim_mode_ = kNoAim;
+    stream_.awaits_field = false;
     stream_.leading = {};
     has_leading_ = false;
     b_frames_.ClearList();
-    reordered_ = nullptr;
-    reorder_ = false;
     ring_.Drop();
   }
   --resets_;
@@ -88,6 +88,10 @@ uint32_t CZRVDecoder::ResetDecode() {
 
 bool CZRVDecoder::IsThreaded() const {
   return engine_ == kSoftware && (codec_ == kCodecH264 || codec_ == kCodecHevc);
+}
+
+bool CZRVDecoder::WaitsInPlace() const {
+  return engine_ == kSoftware && codec_ == kCodecH264 && threads_ == 1;
 }
 
 bool CZRVDecoder::Interrupted() const {
@@ -162,6 +166,6 @@ uint32_t CZRVDecoder::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* use
 
 uint32_t CZRVDecoder::GetDataInDecode(int* empty) {
   if (!empty) return MP_E_PARAMETER;
-  *empty = ring_.Pending() == 0 && b_frames_.IsEmpty() && !reordered_ && !has_leading_;
+  *empty = ring_.Pending() == 0 && b_frames_.IsEmpty() && !has_leading_;
   return MP_OK;
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <optional>
 #include <vector>
 
 #include "ZR_CrossPlatformLib/Wakeup.h"
@@ -83,19 +82,36 @@ class CZRVDecoder final : public IDecoder {
     bool high_bit_depth = false;  // of the last parameter set
     Size made;                    // of the codec instance
     bool made_high_bit_depth = false;
-    bool capability_pending = true;       // whether the hardware takes this size
-    bool starts = false;                  // the current frame is the key frame that decoding begins with
-    std::optional<uint32_t> start_time;   // of that key frame, until the next anchor
-    bool hidden = false;                  // the current frame's picture isn't for the screen
-    uint32_t anchors_behind_aim = 0;      // key and P frames in a row
-    std::vector<uint8_t> parameter_sets;  // of the last key frame that had some
-    std::vector<uint8_t> completed;       // a key frame with those in front
+    bool capability_pending = true;  // whether the hardware takes this size
+    Reordering reordering;
+    _ZR_VDEC_FRAME_INFO_STR_ frame = {};  // of the current frame
+    bool starts = false;                  // it is the key frame that decoding begins with
+    bool again = false;                   // it was here before, when the pictures that it refers to were missing
+    uint32_t run = 1;                     // counts the beginnings
+    bool from_zero = false;               // no frame since the beginning had a time above 0
+    bool awaits_field = false;
+    std::vector<uint8_t> completed;  // a frame with the headers or the second field that it lacked
     LeadingFrames leading;
+  };
+
+  // The group of pictures that reverse play hands on. Guarded by output_mutex_.
+  struct Reverse {
+    uint32_t run = 0;
+    uint32_t begin = 0;       // the time of its first picture
+    uint32_t shown_from = 0;  // that of the group behind it
+  };
+
+  enum Reason : uint32_t {
+    kHardwareFailed = 0,
+    kUndecodable = kReasonUndecodable,
+    kLeftHardware = 3,
+    kOutOfMemory = 4
   };
 
   void InitMember();
   void Close();
-  bool IsThreaded() const;  // the codec answers later, on its own threads
+  bool IsThreaded() const;    // the codec answers later, on its own threads
+  bool WaitsInPlace() const;  // or within the call, where it waits for the renderer
   bool IsKeyFrame() const { return frame_type_ == kFrameI; }
   bool Interrupted() const;
   // Tries again whenever something has changed, and now and then in case nobody tells.
@@ -106,18 +122,20 @@ class CZRVDecoder final : public IDecoder {
   }
 
   // --- Intake: video_intake.cpp
-  // again: the frame was here before, when the pictures that it refers to were missing.
   uint32_t TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record, bool again);
   void DecodeLeadingFrames();
   // Reads what comes with the frame and, on key frames, before its picture. May replace the data.
+  // MP_E_NEED_MORE_DATA: it is half a picture, and kept until the other half comes.
   uint32_t Prepare(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record);
-  void SupplyParameterSets(uint8_t*& data, uint32_t& length);
+  uint32_t ReadFrame(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record);
+  bool JoinFields(uint8_t*& data, uint32_t& length);
+  // Adds to the frame that is being completed, which takes the place of the data.
+  void Append(uint8_t*& data, uint32_t& length);
   uint32_t CreateHandle();
   uint32_t CheckDecPara(VIDEO_DEC_PARA* record);
-  uint32_t CheckSpecPara(const uint8_t* data, uint32_t length);
+  uint32_t CheckSpecPara(uint8_t*& data, uint32_t& length);
   void SetCodedSize(const Size& size);
   bool Starts(const RENDER_PARA& frame) const;
-  void FollowStart(const RENDER_PARA& frame);
   bool IsWanted(uint8_t* data, uint32_t* length);
   bool ChecFrameDecode(const uint8_t* data, uint32_t length) const;
   bool WaitForRoom();
@@ -133,6 +151,8 @@ class CZRVDecoder final : public IDecoder {
   uint32_t DecodeNow(PictureSlot* slot, uint8_t* data, uint32_t length, uint64_t ticket);
   uint32_t Submit(PictureSlot* slot, uint32_t length, uint64_t ticket);
   void SendRunTimeInfo(uint32_t reason, uint32_t time_stamp, uint32_t frame_number);
+  // Once, until pictures come again.
+  void TellUndecodable(const RENDER_PARA& frame);
 
   // --- Output: video_output.cpp
   static void DecodeCallBack(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* info, void* user);
@@ -141,22 +161,23 @@ class CZRVDecoder final : public IDecoder {
   void CheckWaterMark(PictureSlot* slot, const uint8_t* payload, uint32_t length);
   // All that is finished, until the renderer is full: MP_E_VIDEO_PENDING.
   uint32_t OutputData();
-  uint32_t OutputSlot(PictureSlot* slot);
+  // The same, waiting for room. False: interrupted.
+  bool OutputAll();
+  bool OutputSlot(PictureSlot* slot);
   RENDER_PARA Describe(const PictureSlot& slot, uint32_t index) const;
-  bool IsPastAim(uint32_t time_stamp) const;
   // To the renderer and the application. False: the renderer has no room.
   bool HandOn(DecodedPicture& picture, uint8_t* data, RENDER_PARA description, bool has_own_block);
   uint32_t Render(uint8_t* data, uint32_t length, RENDER_PARA* description);
   void DoDecodeCallback(uint8_t* data, uint32_t length, const RENDER_PARA& description, uint32_t frame_interval);
 
   // --- Order of display: video_order.cpp
-  bool IsReordering() const { return reorder_ && mode_ != kDecodeKeyFrames; }
+  // The slot keeps its pictures when they needn't wait.
   void Reorder(PictureSlot* slot);
-  // The picture that left the list is the renderer's next. False: it has no room.
-  bool TryReordered();
-  void WaitForReordered();
-  void FlushReordered();
-  uint32_t GiveReordered(bool no_more_frames, _MP_DATA_* out);
+  // Those whose turn has come. False: the renderer has no room.
+  bool OutputReordered();
+  uint32_t GiveReordered(_MP_DATA_* out);
+  // Asked of each picture in the order of display.
+  bool IsForScreen(const DecodedPicture& picture, uint32_t time_stamp);
 
   // --- Hardware: video_hardware.cpp
   uint32_t SwitchDecodeEngine(uint32_t engine);
@@ -193,8 +214,9 @@ class CZRVDecoder final : public IDecoder {
   std::atomic<bool> has_leading_;  // frames wait for the end of the group
   std::atomic<bool> reinitialise_;
   std::atomic<bool> broken_;  // the codec reported damage: nothing that it still gives is shown
-  std::atomic<bool> reorder_;
-  std::atomic<bool> pulled_;  // the picture goes to the caller of the record form
+  std::atomic<bool> told_undecodable_;
+  std::atomic<uint32_t> run_behind_aim_;  // reverse play wants no more of it
+  std::atomic<bool> pulled_;              // the picture goes to the caller of the record form
   std::atomic<uint32_t> threads_;
   std::atomic<bool> smart_;  // once such a frame has come
   std::atomic<uint32_t> engine_;
@@ -205,8 +227,8 @@ class CZRVDecoder final : public IDecoder {
   Stream stream_;
   FrameRing ring_;
   CBFrameList b_frames_;
-  std::atomic<DecodedPicture*> reordered_;  // left the list, but the renderer hasn't taken it
-  void* decoder_ = nullptr;                 // of ZR_VDEC_
+  Reverse reverse_;
+  void* decoder_ = nullptr;  // of ZR_VDEC_
   std::atomic<MP_DecodeCB> decode_callback_ = nullptr;
   void* decode_user_ = nullptr;
   MP_RunTimeInfoCB run_time_callback_ = nullptr;

@@ -49,7 +49,7 @@ bool ReadScaledText(std::span<const uint8_t> frame, IntelText* text) {
   text->x_scale = reader.U32Le();
   text->y_scale = reader.U32Le();
   const uint32_t length = reader.U32Le();
-  if (text->count > IntelText::kMost || length < kHeaderSize || length > frame.size() ||
+  if (text->count > ZELVO_MOST_TEXT_LINES || length < kHeaderSize || length > frame.size() ||
       reader.U32Le() != TextCheckSum(frame.first(kHeaderSize - 4))) {
     return false;
   }
@@ -71,14 +71,14 @@ bool ReadScaledText(std::span<const uint8_t> frame, IntelText* text) {
 bool ReadPlainText(std::span<const uint8_t> frame, IntelText* text) {
   constexpr uint32_t kLineHeader = 16;
   ByteReader reader(frame);
-  text->magic = IntelText::kPlain;
+  text->magic = ZELVO_PLAIN_TEXT;
   text->header[1] = reader.U16Le();
   text->header[2] = reader.U16Le();
   text->count = reader.U16Le();
   reader.Seek(20);
   text->x_scale = reader.U32Le();
   text->y_scale = reader.U32Le();
-  if (text->count > IntelText::kMost || reader.U32Le() != frame.size()) return false;
+  if (text->count > ZELVO_MOST_TEXT_LINES || reader.U32Le() != frame.size()) return false;
   for (uint32_t i = 0; i < text->count; ++i) {
     IntelTextLine& line = text->line[i];
     line.x = reader.U32Le();
@@ -105,7 +105,7 @@ uint32_t ReadMotion(std::span<const uint8_t> frame, _MOTION_DETECT_INFO* motion)
   header.columns = reader.U16Le();
   header.rows = reader.U16Le();
   const uint32_t row_size = (header.columns + 31) / 8 & ~3u;
-  if (row_size > _MOTION_DETECT_INFO::kRowSize || header.rows > _MOTION_DETECT_INFO::kMostRows) return MP_E_DECODE;
+  if (row_size > ZELVO_MOTION_ROW_SIZE || header.rows > ZELVO_MOST_MOTION_ROWS) return MP_E_DECODE;
   if (reader.Left() < size_t{header.rows} * row_size) return MP_E_PARAMETER;
   std::memset(header.row, 0, sizeof(header.row));
   for (uint32_t i = 0; i < header.rows; ++i) {

@@ -17,15 +17,18 @@ uint32_t CZRVDecoder::InitCodec() {
   const _ZR_VDEC_INIT_INFO_STR_ init = {size.width, size.height, stream_.record.interlaced, 0};
   const int32_t result = ZR_VDEC_InitDecoder(decoder_, &init, threads_, DecodeCallBack, this);
   if (result != kVdecOk) {
-    constexpr uint32_t kOutOfMemory = 4;
-    if (result == kVdecMemory) SendRunTimeInfo(kOutOfMemory, 0, 0);
+    if (result == kVdecMemory) {
+      SendRunTimeInfo(kOutOfMemory, 0, 0);
+    } else {
+      TellUndecodable(stream_.record.frame);
+    }
     return MP_E_DECODE;
   }
   stream_.made = size;
   stream_.made_high_bit_depth = stream_.high_bit_depth;
   // What decodes within the call needs no ring.
-  const bool within = !IsThreaded() || (codec_ == kCodecH264 && threads_ == 1);
-  ring_.Reset(within ? 1 : threads_ + 2);
+  ring_.Reset(!IsThreaded() || WaitsInPlace() ? 1 : threads_ + 2);
+  stream_.starts = true;
   broken_ = false;
   reinitialise_ = false;
   return MP_OK;
@@ -34,7 +37,7 @@ uint32_t CZRVDecoder::InitCodec() {
 // The pictures that are finished still come out.
 void CZRVDecoder::EndCodec() {
   if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecDestroy);
-  WaitUntil([this] { return OutputData() != MP_E_VIDEO_PENDING || Interrupted(); });
+  OutputAll();
   CMPLock output(output_mutex_);
   ring_.Drop();
   if (stream_.made != stream_.coded) ring_.ReleaseBuffers();
@@ -44,8 +47,8 @@ void CZRVDecoder::Drain() {
   CMPLock codec(codec_mutex_);
   EndCodec();
   reinitialise_ = true;
-  CMPLock output(output_mutex_);
-  FlushReordered();
+  b_frames_.Finish();
+  OutputAll();
 }
 
 uint32_t CZRVDecoder::GetDecThreadNum() const {
@@ -70,7 +73,17 @@ uint32_t CZRVDecoder::VDecodeFrame(uint8_t* data, uint32_t length) {
   slot->description = record.frame;
   slot->frame_type = record.frame.type;
   slot->frame_interval = record.frame_interval;
-  slot->hidden = stream_.hidden;
+  if (stream_.starts) {
+    ++stream_.run;
+    stream_.from_zero = record.frame.time_stamp == 0 && aim_mode_ != kDropBehind;
+  }
+  // Time counts from the first key frame, and pictures that lead it are shown before that.
+  stream_.from_zero &= stream_.starts || IsEarlier(record.frame.time_stamp, 0);
+  if (stream_.from_zero) slot->description.time_stamp = 0;
+  slot->run = stream_.run;
+  slot->again = stream_.again;
+  // Nothing overtakes key frames that come alone.
+  slot->reordering = mode_ == kDecodeKeyFrames ? Reordering{} : stream_.reordering;
   slot->b_picture_count = record.b_picture_count;
   if (engine_ == kSoftware && !IsThreaded()) return DecodeNow(slot, data, length, ticket);
   // The codec changes the stream, and reads it when the caller's is long gone.
@@ -102,17 +115,20 @@ PictureSlot* CZRVDecoder::AllocDecFrameBuf(uint32_t length, uint64_t* ticket) {
 }
 
 uint32_t CZRVDecoder::DecodeNow(PictureSlot* slot, uint8_t* data, uint32_t length, uint64_t ticket) {
-  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {
-      slot->frame_type, 2 - b_skip_, data, slot->picture.Data(), length, slot->length, slot->picture.Capacity()};
+  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {slot->frame_type,         2 - b_skip_,   data,
+                                                slot->picture.Data(),     length,        slot->length,
+                                                slot->picture.Capacity(), stream_.starts};
   _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output = {};
   uint32_t pictures = 0;
-  if (ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures) == kVdecOk && pictures > 0) {
+  if (ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures) == kVdecOk &&
+      (pictures > 0 || output.order.skipped)) {
     CompleteSlot(slot, pictures, output);
     if (IsKeyFrame()) need_key_ = false;
     return pictures;
   }
   ring_.TakeBack(ticket);
-  if (codec_ == kCodecMpeg2 || codec_ == kCodecSvac) reinitialise_ = true;
+  TellUndecodable(stream_.record.frame);
+  if (codec_ == kCodecSvac) reinitialise_ = true;
   if (need_key_after_failure_) need_key_ = true;
   return 0;
 }
@@ -128,15 +144,18 @@ uint32_t CZRVDecoder::Submit(PictureSlot* slot, uint32_t length, uint64_t ticket
     const int32_t result = ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures);
     if (result == kVdecOk) return 1;
     // With one thread nothing would change by waiting.
-    if (result != kVdecNotTaken || (codec_ == kCodecH264 && threads_ == 1)) break;
+    if (result != kVdecNotTaken || WaitsInPlace()) break;
     wakeup_.Sleep(2, seen);
   }
   ring_.TakeBack(ticket);
   return 0;
 }
 
+void CZRVDecoder::TellUndecodable(const RENDER_PARA& frame) {
+  if (!told_undecodable_.exchange(true)) SendRunTimeInfo(kUndecodable, frame.time_stamp, frame.frame_number);
+}
+
 void CZRVDecoder::SendRunTimeInfo(uint32_t reason, uint32_t time_stamp, uint32_t frame_number) {
-  constexpr uint32_t kDecoderStage = 2;
   const MP_RUNTIME_INFO info = {kDecoderStage, 1, time_stamp, frame_number, reason};
   CMPLock lock(callback_mutex_);
   if (!run_time_callback_) return;

@@ -4,8 +4,6 @@
 
 namespace {
 
-enum Reason : uint32_t { kHardwareFailed = 0, kLeftHardware = 3 };
-
 uint32_t HardwareKindOf(uint32_t codec) {
   return codec == kCodecH264 ? 1 : codec == kCodecHevc ? 2 : 0;
 }

@@ -1,4 +1,5 @@
 #include <new>
+#include <utility>
 
 #include "src/WorkModule/Decoder/FrameChoice.h"
 #include "src/WorkModule/Decoder/ZRVDecoder.h"
@@ -23,7 +24,7 @@ uint32_t CZRVDecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
   ChangeSmartFrameType(data, length, record);
   if (aim_mode_ == kDropBehind) {
     CMPLock codec(codec_mutex_);
-    if (Starts(record->frame)) DecodeLeadingFrames();
+    if (!stream_.awaits_field && Starts(record->frame)) DecodeLeadingFrames();
   }
   return TakeFrame(data, length, record, false);
 }
@@ -32,14 +33,14 @@ uint32_t CZRVDecoder::TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* 
   if (!WaitForRoom()) return MP_E_DECODE;
 
   CMPLock codec(codec_mutex_);
-  if (const uint32_t result = Prepare(data, length, record); result != MP_OK) return result;
-  if (again) {
-    stream_.hidden = IsKeyFrame();
-  } else if (aim_mode_ == kDropBehind && codec_ == kCodecH264) {
-    stream_.leading.Follow({data, length}, *record, stream_.starts);
+  if (const uint32_t result = Prepare(data, length, record); result != MP_OK) {
+    return result == MP_E_NEED_MORE_DATA ? uint32_t{MP_OK} : result;
   }
-  // B frames may lie before the aim when their anchor doesn't, but not those of the next one.
-  if (stream_.anchors_behind_aim > 1) return MP_OK;
+  stream_.again = again;
+  if (aim_mode_ == kDropBehind) {
+    if (!again) stream_.leading.Follow({data, length}, stream_.record, stream_.starts, stream_.frame.may_lead);
+    if (!stream_.starts && stream_.run == run_behind_aim_) return MP_OK;
+  }
   if (IsWanted(data, &length)) {
     if (const uint32_t result = PrepareEngine(); result != MP_OK) return result;
     const uint32_t pictures = VDecodeFrame(data, length);
@@ -48,7 +49,12 @@ uint32_t CZRVDecoder::TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* 
     return MP_E_DECODE;
   }
   codec.Leave();
-  return IsThreaded() ? uint32_t{MP_OK} : OutputData();
+  if (!IsThreaded()) return OutputData();
+  if (WaitsInPlace() && !OutputAll()) {
+    CMPLock output(output_mutex_);
+    ring_.Drop();
+  }
+  return MP_OK;
 }
 
 // Reverse play has come to the end of a group of pictures.
@@ -56,10 +62,11 @@ void CZRVDecoder::DecodeLeadingFrames() {
   CMPLock codec(codec_mutex_);
   std::vector<LeadingFrames::Frame> frames = stream_.leading.EndGroup();
   has_leading_ = stream_.leading.IsWaiting();
-  if (!IsReordering()) return;
+  if (mode_ == kDecodeKeyFrames) return;
   for (LeadingFrames::Frame& frame : frames) {
     if (need_key_ || Interrupted()) return;
     TakeFrame(frame.data.data(), static_cast<uint32_t>(frame.data.size()), &frame.record, true);
+    if (!IsThreaded()) OutputAll();
   }
 }
 
@@ -77,7 +84,10 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   ChangeSmartFrameType(data, length, record);
 
   CMPLock codec(codec_mutex_);
-  if (const uint32_t result = Prepare(data, length, record); result != MP_OK) return result;
+  if (const uint32_t result = Prepare(data, length, record); result != MP_OK) {
+    return result == MP_E_NEED_MORE_DATA ? uint32_t{MP_E_DECODE} : result;
+  }
+  stream_.again = false;
   const bool skippable = !IsKeyFrame() && (need_key_ || mode_ == kDecodeKeyFrames);
   if (mode_ == kDecodeNothing || (skippable && !ChecFrameDecode(data, length))) return MP_E_DECODE;
   if (const uint32_t result = PrepareEngine(); result != MP_OK) return result;
@@ -95,19 +105,17 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
 
   CMPLock output(output_mutex_);
   PictureSlot* slot = ring_.Oldest();
-  if (!slot || slot->pictures == 0 || (slot->hidden && !IsReordering())) {
+  if (!slot || slot->pictures == 0) {
     if (decoded == 0 && engine_ == kHardware) OutputDataHardError();
     ring_.Drop();
     return MP_E_DECODE;
   }
-  const RENDER_PARA description = Describe(*slot, 0);
-  if (IsReordering()) {
-    slot->description = description;
-    b_frames_.InputData(*slot);
+  Reorder(slot);
+  if (slot->pictures == 0) {
     ring_.Release();
-    return GiveReordered(false, out);
+    return GiveReordered(out);
   }
-  *static_cast<RENDER_PARA*>(out->info) = description;
+  *static_cast<RENDER_PARA*>(out->info) = Describe(*slot, 0);
   out->data = slot->surface ? slot->surface : slot->picture.Data();
   out->length = slot->pictures * slot->length;
   ring_.Release();
@@ -126,7 +134,43 @@ bool CZRVDecoder::WaitForRoom() {
   return has_room();
 }
 
-uint32_t CZRVDecoder::Prepare(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record) {
+uint32_t CZRVDecoder::Prepare(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record) try {
+  if (std::exchange(stream_.awaits_field, false) && JoinFields(data, length)) return MP_OK;
+  stream_.completed.clear();
+  stream_.frame = {};
+  if (const uint32_t result = ReadFrame(data, length, record); result != MP_OK) {
+    if (record->frame.type == kFrameI && result != MP_E_NO_MEMORY) TellUndecodable(record->frame);
+    return result;
+  }
+  if (!stream_.frame.fields.IsHalf()) return MP_OK;
+  if (stream_.completed.empty()) Append(data, length);
+  stream_.awaits_field = true;
+  return MP_E_NEED_MORE_DATA;
+} catch (const std::bad_alloc&) {
+  need_key_ = true;
+  return MP_E_NO_MEMORY;
+}
+
+// The picture has the time and the type of its first field. A field that stays alone gives none.
+bool CZRVDecoder::JoinFields(uint8_t*& data, uint32_t& length) {
+  _ZR_VDEC_FRAME_INFO_STR_ second = {};
+  ZR_VDEC_InspectFrame(decoder_, data, length, &second);
+  if (second.fields.Completes(stream_.frame.fields)) {
+    Append(data, length);
+    return true;
+  }
+  // Later pictures refer to it.
+  if (stream_.record.frame.type != kFrameB && !need_key_.exchange(true)) TellUndecodable(stream_.record.frame);
+  return false;
+}
+
+void CZRVDecoder::Append(uint8_t*& data, uint32_t& length) {
+  stream_.completed.insert(stream_.completed.end(), data, data + length);
+  data = stream_.completed.data();
+  length = static_cast<uint32_t>(stream_.completed.size());
+}
+
+uint32_t CZRVDecoder::ReadFrame(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record) {
   if (const uint32_t result = CreateHandle(); result != MP_OK) return result;
   RENDER_PARA& frame = record->frame;
   if (codec_ == kCodecMjpeg && (frame.width == 0 || frame.height == 0)) {
@@ -139,26 +183,13 @@ uint32_t CZRVDecoder::Prepare(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* 
   if (engine_ != kSoftware) return MP_OK;
   // The player may just have left the hardware.
   if (const uint32_t result = CreateHandle(); result != MP_OK) return result;
-  if (!IsKeyFrame()) return MP_OK;
-  if (codec_ == kCodecH264 && stream_.starts && !ForgetsReferences(data, length)) reinitialise_ = true;
-  if (codec_ == kCodecH264) SupplyParameterSets(data, length);
-  const uint32_t result = CheckSpecPara(data, length);
-  if (result != MP_OK) need_key_ = true;
-  return result;
-}
-
-// Key frames of open groups often come without them, and a new codec instance knows none.
-void CZRVDecoder::SupplyParameterSets(uint8_t*& data, uint32_t& length) try {
-  if (std::vector<uint8_t> sets = ParameterSetsOf(data, length); !sets.empty()) {
-    stream_.parameter_sets = std::move(sets);
-  } else if (stream_.starts || reinitialise_) {
-    stream_.completed = stream_.parameter_sets;
-    stream_.completed.insert(stream_.completed.end(), data, data + length);
-    data = stream_.completed.data();
-    length = static_cast<uint32_t>(stream_.completed.size());
+  if (const uint32_t result = IsKeyFrame() ? CheckSpecPara(data, length) : uint32_t{MP_OK}; result != MP_OK) {
+    need_key_ = true;
+    return result;
   }
-} catch (const std::bad_alloc&) {
-  // The frame goes to the codec as it came.
+  ZR_VDEC_InspectFrame(decoder_, data, length, &stream_.frame);
+  if (stream_.starts && stream_.frame.keeps_references) reinitialise_ = true;
+  return MP_OK;
 }
 
 uint32_t CZRVDecoder::CreateHandle() {
@@ -182,7 +213,8 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
   if (frame.width > kLongestSide || frame.height > kLongestSide) return MP_E_PARAMETER;
   if (codec_ == kCodecH264) frame.height = (frame.height + 15) & ~15u;
 
-  const Size size = {frame.width, frame.height, record->interlaced};
+  const bool field_coded = codec_ == kCodecPrivateH264 && frame.stream_flags == 1;
+  const Size size = {frame.width, frame.height, record->interlaced == 0 && field_coded ? 1 : record->interlaced};
   if (size != stream_.size) {
     stream_.capability_pending = true;
     reinitialise_ = true;
@@ -191,20 +223,20 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
     if (stream_.capability_pending) CheckCapability(size.width, size.height);
     if (codec_ == kCodecH264 && frame.type == kFrameB) SwitchDecodeEngine(kSoftware);
   }
-  if (codec_ == kCodecH264 && frame.type == kFrameB && engine_ == kSoftware) reorder_ = true;
   if (size != stream_.size) {
     stream_.size = size;
     SetCodedSize(size);
   }
 
   VIDEO_DEC_PARA& kept = stream_.record;
-  if (codec_ == kCodecPrivateH264 && kept.frame.type == kFrameTwoB && frame.type == kFrameI &&
+  if (codec_ == kCodecPrivateH264 && frame_type_ == kFrameTwoB && frame.type == kFrameI &&
       frame.frame_number == kept.frame.frame_number && frame.time_stamp < kept.frame.time_stamp &&
       kept.frame.time_stamp < (kept.b_picture_count + 1) * kept.frame_interval + frame.time_stamp) {
     frame.time_stamp = kept.frame.time_stamp;
   }
-  FollowStart(frame);
+  stream_.starts = Starts(frame);
   kept = *record;
+  kept.interlaced = size.interlaced;
   frame_type_ = frame.type;
   if (frame.video_flags & kSmartStream) smart_ = true;
   stream_.layered = (frame.video_flags & kLayeredStream) != 0;
@@ -218,18 +250,6 @@ bool CZRVDecoder::Starts(const RENDER_PARA& frame) const {
   return frame.type == kFrameI && (frame_type_ == kNoFrame || left_out || went_back);
 }
 
-void CZRVDecoder::FollowStart(const RENDER_PARA& frame) {
-  stream_.starts = Starts(frame);
-  if (frame.type != kFrameB) stream_.start_time = stream_.starts ? std::optional(frame.time_stamp) : std::nullopt;
-  // Pictures that are shown before the first key frame refer to what came before that.
-  stream_.hidden = codec_ == kCodecH264 && stream_.start_time && IsEarlier(frame.time_stamp, *stream_.start_time);
-  if (stream_.starts) stream_.anchors_behind_aim = 0;
-  // A P frame is shown after its anchor, also when the clock was set back between them.
-  const bool behind = aim_mode_ == kDropBehind &&
-                      (IsPastAim(frame.time_stamp) || (frame.type != kFrameI && stream_.anchors_behind_aim > 0));
-  if (frame.type != kFrameB) stream_.anchors_behind_aim = behind ? stream_.anchors_behind_aim + 1 : 0;
-}
-
 void CZRVDecoder::SetCodedSize(const Size& size) {
   if (size == stream_.coded) return;
   stream_.coded = size;
@@ -237,15 +257,22 @@ void CZRVDecoder::SetCodedSize(const Size& size) {
 }
 
 // The parameters in front of a key frame's picture hold, whatever the container says.
-uint32_t CZRVDecoder::CheckSpecPara(const uint8_t* data, uint32_t length) {
+uint32_t CZRVDecoder::CheckSpecPara(uint8_t*& data, uint32_t& length) {
   _ZR_VDEC_VIDEO_INFO_STR_ info = {};
   const int32_t result = ZR_VDEC_CheckSpecData(decoder_, data, length, &info);
   if (result < 0) return MP_E_DECODE;
   if (result == 1) reinitialise_ = true;
   if (info.width > kLongestSide || info.height > kLongestSide) return MP_E_DECODE;
-  if (info.width > 0 && info.height > 0) SetCodedSize({info.width, info.height, stream_.size.interlaced});
+  const Size& said = stream_.size;
+  const bool agrees =
+      info.padded && info.width == ((said.width + 15) & ~15u) && info.height == ((said.height + 15) & ~15u);
+  if (info.width > 0 && info.height > 0) SetCodedSize(agrees ? said : Size{info.width, info.height, said.interlaced});
   stream_.high_bit_depth = info.high_bit_depth != 0;
-  if (codec_ == kCodecH264 && info.reorder > 1) reorder_ = true;
+  stream_.reordering = info.reordering;
+  if (!info.headers.empty() && (stream_.starts || reinitialise_)) {
+    stream_.completed.assign(info.headers.begin(), info.headers.end());
+    Append(data, length);
+  }
   return MP_OK;
 }
 

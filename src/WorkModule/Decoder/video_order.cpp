@@ -1,31 +1,37 @@
 #include "src/WorkModule/Decoder/ZRVDecoder.h"
 
-// Pictures of streams with B pictures, put into the order of display. All under the output mutex.
+// Pictures on their way through the list that puts them into the order of display. All under the output mutex.
 
 void CZRVDecoder::Reorder(PictureSlot* slot) {
-  WaitForReordered();
-  // Reverse play goes back by one group of pictures at a time.
-  if (slot->frame_type != kFrameB && b_frames_.IsBehind(slot->description.time_stamp)) FlushReordered();
-  b_frames_.InputData(*slot);
-  while ((reordered_ = b_frames_.OutputData())) WaitForReordered();
+  slot->placed = true;
+  if (slot->pictures == 0) return;
+  if (slot->pictures > 1 || slot->surface) return b_frames_.Finish();
+  slot->description = Describe(*slot, 0);
+  b_frames_.SetLive(owner_ && owner_->IsLive());
+  const bool skipped = slot->order.skipped;
+  if (b_frames_.InputData(*slot) || skipped) slot->pictures = 0;
 }
 
-bool CZRVDecoder::TryReordered() {
-  DecodedPicture* picture = reordered_;
-  if (!picture) return true;
-  const bool wanted = !Interrupted() && !picture->hidden && !IsPastAim(picture->description.time_stamp);
-  if (wanted && !HandOn(*picture, picture->picture.Data(), picture->description, true)) return false;
-  reordered_ = nullptr;
+bool CZRVDecoder::OutputReordered() {
+  for (; DecodedPicture* picture = b_frames_.Next(); b_frames_.OutputData()) {
+    if (picture->order.skipped || !IsForScreen(*picture, picture->description.time_stamp)) continue;
+    if (!HandOn(*picture, picture->picture.Data(), picture->description, true)) return false;
+  }
   return true;
 }
 
-void CZRVDecoder::WaitForReordered() {
-  WaitUntil([this] { return TryReordered(); });
-}
+bool CZRVDecoder::IsForScreen(const DecodedPicture& picture, uint32_t time_stamp) {
+  const AimMode aim = aim_mode_;
+  // A stream that is played backwards counts from where it turned, so its times are negative.
+  const auto time = static_cast<int32_t>(time_stamp);
+  const auto aim_time = static_cast<int32_t>(aim_time_);
+  if (aim != kDropBehind) return aim == kNoAim || time >= aim_time;
 
-void CZRVDecoder::FlushReordered() {
-  WaitForReordered();
-  while ((reordered_ = b_frames_.OutputDataEx())) WaitForReordered();
+  if (picture.run != reverse_.run) reverse_ = {picture.run, time_stamp, reverse_.begin};
+  // What follows is behind the aim too, also when the clock was set back.
+  if (time > aim_time) run_behind_aim_ = picture.run;
+  if (picture.run == run_behind_aim_) return false;
+  return !picture.again || IsEarlier(time_stamp, reverse_.shown_from);
 }
 
 uint32_t CZRVDecoder::GetReorderDelay(uint32_t* ms) {
@@ -33,29 +39,28 @@ uint32_t CZRVDecoder::GetReorderDelay(uint32_t* ms) {
   return MP_OK;
 }
 
-// At the end of the stream: what is still held back, one picture at a time.
+// At the end of the stream: what is still held back, as far as the renderer has room.
 uint32_t CZRVDecoder::PushRemainData() {
   DecodeLeadingFrames();
   CMPLock lock(output_mutex_);
-  OutputData();
-  if (ring_.Pending() > 0 || !TryReordered()) return MP_E_END_OF_DATA;
-  reordered_ = b_frames_.OutputDataEx();
-  return TryReordered() && b_frames_.IsEmpty() ? MP_OK : MP_E_END_OF_DATA;
+  if (OutputData() != MP_OK || ring_.Pending() > 0) return MP_E_END_OF_DATA;
+  b_frames_.Finish();
+  return OutputReordered() ? MP_OK : MP_E_END_OF_DATA;
 }
 
 uint32_t CZRVDecoder::DecodeOutputFrame(_MP_DATA_* out) {
   constexpr uint32_t kNoMoreFrames = 0xFFFFFFFF;
   if (!out || !out->info) return MP_E_PARAMETER;
-  if (codec_ != kCodecH264 || !reorder_) return MP_E_DECODE;
   CMPLock lock(output_mutex_);
-  return GiveReordered(out->length == kNoMoreFrames, out);
+  if (out->length == kNoMoreFrames) b_frames_.Finish();
+  return GiveReordered(out);
 }
 
-uint32_t CZRVDecoder::GiveReordered(bool no_more_frames, _MP_DATA_* out) {
+uint32_t CZRVDecoder::GiveReordered(_MP_DATA_* out) {
   DecodedPicture* picture;
   do {
-    picture = no_more_frames ? b_frames_.OutputDataEx() : b_frames_.OutputData();
-  } while (picture && picture->hidden);
+    picture = b_frames_.OutputData();
+  } while (picture && picture->order.skipped);
   if (!picture) return MP_E_DECODE;
   *static_cast<RENDER_PARA*>(out->info) = picture->description;
   out->data = picture->picture.Data();

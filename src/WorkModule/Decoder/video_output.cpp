@@ -16,23 +16,19 @@ void CZRVDecoder::DecodeCallBack(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_IN
 void CZRVDecoder::WriteFrame(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_& info) {
   const bool failed = output == kVdecStreamError || output == kVdecDamaged;
   if (failed) std::puts("error happened. ");
-  if (broken_) return;
-  if (failed) {
-    broken_ = true;
-    need_key_ = true;
-    reinitialise_ = true;
-    if (!pulled_) {
-      CMPLock lock(output_mutex_);
-      ring_.Drop();
+  PictureSlot* const slot = ring_.Completing();
+  if (failed || broken_) {
+    const bool was_whole = !broken_.exchange(true);
+    if (was_whole) {
+      need_key_ = true;
+      reinitialise_ = true;
+      TellUndecodable(slot ? slot->description : RENDER_PARA{});
     }
-    Wake();
-    return;
+    ring_.GiveUp();
+  } else if (slot) {
+    CompleteSlot(slot, output == kVdecPicture ? 1 : 0, info);
   }
-  PictureSlot* slot = ring_.Completing();
-  if (!slot) return;
-  CompleteSlot(slot, output == kVdecPicture ? 1 : 0, info);
-  // With pictures to put in order the thread that brings the frames hands them on: it may wait for the renderer.
-  if (!pulled_ && !(reorder_ && threads_ > 1)) OutputData();
+  if (!pulled_ && !WaitsInPlace()) OutputData();
   Wake();
 }
 
@@ -44,8 +40,13 @@ void CZRVDecoder::CompleteSlot(PictureSlot* slot, uint32_t pictures, const _ZR_V
     slot->length = static_cast<uint32_t>(uint64_t{description.width} * description.height * 3 / 2);
   }
   CheckWaterMark(slot, info.watermark, info.watermark_length);
-  // A B frame that lacks its references may give no picture, but the numbers of the others count it.
-  slot->pictures = slot->hidden ? 1 : pictures;
+  if (pictures > 0) told_undecodable_ = false;
+  // Smart streams leave out so much that their counts say nothing.
+  const bool ordered = slot->reordering.possible > 0 && (!smart_ || slot->reordering.stated > 0);
+  if (!ordered) slot->reordering = {};
+  slot->order = ordered ? info.order : PictureOrder{.skipped = info.order.skipped};
+  // The numbers of the others count a skipped picture.
+  slot->pictures = info.order.skipped ? 1 : pictures;
   ring_.Complete();
 }
 
@@ -58,34 +59,35 @@ void CZRVDecoder::CheckWaterMark(PictureSlot* slot, const uint8_t* payload, uint
 
 uint32_t CZRVDecoder::OutputData() {
   CMPLock lock(output_mutex_);
-  while (PictureSlot* slot = ring_.Oldest()) {
-    if (const uint32_t result = OutputSlot(slot); result != MP_OK) return result;
-    ring_.Release();
+  while (OutputReordered()) {
+    PictureSlot* const slot = ring_.Oldest();
+    if (!slot) return MP_OK;
+    if (!slot->placed) {
+      Reorder(slot);
+    } else if (OutputSlot(slot)) {
+      ring_.Release();
+    } else {
+      break;
+    }
   }
-  return MP_OK;
+  return MP_E_VIDEO_PENDING;
 }
 
-uint32_t CZRVDecoder::OutputSlot(PictureSlot* slot) {
+bool CZRVDecoder::OutputAll() {
+  bool done = false;
+  WaitUntil([&] { return (done = OutputData() == MP_OK) || Interrupted(); });
+  return done;
+}
+
+bool CZRVDecoder::OutputSlot(PictureSlot* slot) {
   const uint32_t skipped = slot->pictures >= 3 ? b_skip_.load() : 0;
-  const bool within = codec_ == kCodecH264 && engine_ == kSoftware && threads_ == 1;
   for (; slot->next + skipped < slot->pictures; ++slot->next) {
-    RENDER_PARA description = Describe(*slot, slot->next);
-    if (codec_ == kCodecH264 && IsReordering()) {
-      slot->description = description;
-      Reorder(slot);
-      continue;
-    }
-    if (slot->hidden || IsPastAim(description.time_stamp)) return MP_OK;
-    if (codec_ == kCodecH264) FlushReordered();
+    const RENDER_PARA description = Describe(*slot, slot->next);
+    if (!IsForScreen(*slot, description.time_stamp)) break;
     uint8_t* data = slot->surface ? slot->surface : slot->picture.Data() + size_t{slot->next} * slot->length;
-    bool taken = false;
-    WaitUntil([&] {
-      taken = HandOn(*slot, data, description, !slot->surface && slot->pictures == 1);
-      return taken || !within || Interrupted();
-    });
-    if (!taken) return within ? MP_OK : MP_E_VIDEO_PENDING;
+    if (!HandOn(*slot, data, description, !slot->surface && slot->pictures == 1)) return false;
   }
-  return MP_OK;
+  return true;
 }
 
 bool CZRVDecoder::HandOn(DecodedPicture& picture, uint8_t* data, RENDER_PARA description, bool has_own_block) {
@@ -105,7 +107,7 @@ RENDER_PARA CZRVDecoder::Describe(const PictureSlot& slot, uint32_t index) const
   description.key_frame = slot.frame_type == kFrameI || smart_reference;
   description.b_picture_count = slot.b_picture_count;
   description.frame_number += index;
-  description.container_frame_number += index;
+  if (description.container_frame_number != 0) description.container_frame_number += index;  // 0: it has none
   description.time_stamp += index * slot.frame_interval;
   if (index > 0) MakeGlobalTime(int64_t{index} * MsPerFrame(description.frame_rate), &description.time);
   const bool marked = attach_watermark_ && slot.watermark_length > 0;
@@ -113,14 +115,6 @@ RENDER_PARA CZRVDecoder::Describe(const PictureSlot& slot, uint32_t index) const
   description.watermark_length = marked ? slot.watermark_length : 0;
   description.watermark_present = marked;
   return description;
-}
-
-bool CZRVDecoder::IsPastAim(uint32_t time_stamp) const {
-  const AimMode aim = aim_mode_;
-  // A stream that is played backwards counts from where it turned, so its times are negative.
-  const auto time = static_cast<int32_t>(time_stamp);
-  const auto aim_time = static_cast<int32_t>(aim_time_);
-  return (aim == kDropBefore && time < aim_time) || (aim == kDropBehind && time > aim_time);
 }
 
 uint32_t CZRVDecoder::Render(uint8_t* data, uint32_t length, RENDER_PARA* description) {

@@ -195,6 +195,7 @@ uint32_t FisheyeViews::UpdateView(int port, View* view, const tagFECParam& param
   void* const handle = HandleOf(*view);
   const auto number = static_cast<uint32_t>(port);
   const auto has = [&](uint32_t bit) { return (param.update & bit) != 0; };
+  if (has(FEC_UPDATE_CIRCLE) && !IsCircle(param.left, param.right, param.top, param.bottom)) return kFisheyeCircle;
 
   if (has(FEC_UPDATE_PTZ)) {
     if (view->correction != kPtz) return kFisheyeNotForThisView;
@@ -207,7 +208,6 @@ uint32_t FisheyeViews::UpdateView(int port, View* view, const tagFECParam& param
     if (has(FEC_UPDATE_ZOOM)) view->zoom = param.zoom;
   }
   if (has(FEC_UPDATE_CIRCLE)) {
-    if (!IsCircle(param.left, param.right, param.top, param.bottom)) return kFisheyeCircle;
     circle_ = {param.left, param.right, param.top, param.bottom, 0, 0};
     for (void* each : handles_->handle) {
       if (library_->GR_FEC_UpDateCircyeParam(each, number, param.left, param.right, param.top, param.bottom) == 0) {
@@ -256,7 +256,9 @@ uint32_t FisheyeViews::FEC_GetParam(int port, tagFECParam* param) {
   uint32_t result;
   const View* const view = Find(port, &result);
   if (!view) return result;
-  uint32_t update = view->correction == kPtz ? FEC_UPDATE_CIRCLE | FEC_UPDATE_ZOOM | FEC_UPDATE_PTZ : FEC_UPDATE_CIRCLE;
+  uint32_t update = view->correction == kPtz ? FEC_UPDATE_ZOOM | FEC_UPDATE_PTZ : 0;
+  // What is given here may be handed back, and no circle is known at first.
+  if (IsCircle(circle_.left, circle_.right, circle_.top, circle_.bottom)) update |= FEC_UPDATE_CIRCLE;
   if ((view->correction == kRound || view->correction == kHalves) && view->place != kWall) {
     update |= FEC_UPDATE_WIDE_SCAN;
   }

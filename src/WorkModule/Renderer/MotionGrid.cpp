@@ -17,7 +17,7 @@ class Grid {
  public:
   Grid(const _MOTION_DETECT_INFO& motion, const OverlayView& view)
       : columns_(std::min((view.width + motion.cell_width - 1) / motion.cell_width, kMostColumns)),
-        rows_(std::min((view.height + motion.cell_height - 1) / motion.cell_height, _MOTION_DETECT_INFO::kMostRows)) {
+        rows_(std::min((view.height + motion.cell_height - 1) / motion.cell_height, ZELVO_MOST_MOTION_ROWS)) {
     const bool same = motion.reference_width == view.width && motion.reference_height == view.height;
     const float scale_x = same ? 1 : static_cast<float>(view.width) / static_cast<float>(motion.reference_width);
     const float scale_y = same ? 1 : static_cast<float>(view.height) / static_cast<float>(motion.reference_height);
@@ -58,7 +58,7 @@ class Grid {
 
   const uint32_t columns_;
   const uint32_t rows_;
-  std::bitset<kMostColumns> cells_[_MOTION_DETECT_INFO::kMostRows];
+  std::bitset<kMostColumns> cells_[ZELVO_MOST_MOTION_ROWS];
 };
 
 // Calls draw(start, end) for every run of cells along a grid line that have a border there.
@@ -78,7 +78,7 @@ void DrawRuns(uint32_t cells, HasBorder has_border, Draw draw) {
 uint32_t DrawMotionGrid(const _MOTION_DETECT_INFO& motion, const OverlayView& view, DrawMotionLine draw,
                         void* context) {
   if (!motion.reference_width || !motion.reference_height || !motion.cell_width || !motion.cell_height ||
-      motion.rows > _MOTION_DETECT_INFO::kMostRows || motion.columns > kMostDrawn || !view.width || !view.height) {
+      motion.rows > ZELVO_MOST_MOTION_ROWS || motion.columns > kMostDrawn || !view.width || !view.height) {
     return MP_E_PARAMETER;
   }
   const std::unique_ptr<const Grid> grid(new (std::nothrow) Grid(motion, view));

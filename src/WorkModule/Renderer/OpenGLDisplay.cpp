@@ -188,7 +188,8 @@ void COpenGLDisplay::DisplayCallBack(void* context) {
   if (callbacks.draw) callbacks.draw(callbacks.draw_user, context, callbacks.draw_user, callbacks.draw_region, 0);
   if (callbacks.ivs_draw) CallIVSDraw(callbacks, context);
   const _INTEL_INFO* record = ShownRecord();
-  if (callbacks.addition && callbacks.addition_type == kAdditionType && record && record->sections & kIntelAddition) {
+  if (callbacks.addition && callbacks.addition_type == kAdditionType && record &&
+      record->sections & ZELVO_HAS_ADDITION) {
     const IntelAddition& addition = record->addition;
     const MP_ADDITION_DATA data{kAdditionType, 0, shown_->frame.time_stamp,
                                 std::min<uint32_t>(addition.length, sizeof(addition.data)), addition.data};
@@ -200,7 +201,7 @@ void COpenGLDisplay::DrawOverlays() {
   Canvas canvas(*this);
   const _INTEL_INFO* record = ShownRecord();
   if (draws_ivs_ && draws_analysis_) overlay_.Draw(record, shown_->frame.time_stamp, view_, canvas);
-  if (draws_ivs_ && draws_motion_ && record && record->sections & kIntelMotion) {
+  if (draws_ivs_ && draws_motion_ && record && record->sections & ZELVO_HAS_MOTION) {
     overlay_.DrawMotion(record->motion, view_, canvas);
   }
 }
@@ -216,8 +217,8 @@ void COpenGLDisplay::CallIVSDraw(const Callbacks& callbacks, void* context) {
   info.width = frame.width;
   info.height = frame.height;
   if (_INTEL_INFO* record = ShownRecord()) {
-    if (record->sections & kIntelRules) record->rules.count = std::min(record->rules.Count(), kMostListed);
-    if (record->sections & kIntelEventList) {
+    if (record->sections & ZELVO_HAS_RULES) record->rules.count = std::min(ZelvoRuleCount(&record->rules), kMostListed);
+    if (record->sections & ZELVO_HAS_EVENT_LIST) {
       record->event_list.count = static_cast<uint8_t>(std::min<uint32_t>(record->event_list.count, kMostListed));
     }
     info.sync_kind = 2;

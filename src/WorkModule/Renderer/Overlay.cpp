@@ -43,7 +43,7 @@ struct Overlay::Pass {
   }
 
   void Polygon(const IntelPolygon& polygon, bool closed, const tagSRColor& color) const {
-    if (polygon.count < 2 || polygon.count > IntelPolygon::kMost) return;
+    if (polygon.count < 2 || polygon.count > ZELVO_MOST_POINTS) return;
     auto line = [&](uint32_t from, uint32_t to) {
       const IntelPoint a = view.Turn(polygon.point[from]), b = view.Turn(polygon.point[to]);
       Line(view.Column(a.x), view.Row(a.y), view.Column(b.x), view.Row(b.y), color);
@@ -91,9 +91,9 @@ struct Overlay::Pass {
 };
 
 void Overlay::TakeRules(const IntelRules& rules, uint32_t time) {
-  for (uint32_t i = 0; i < IntelRules::kMost; ++i) {
+  for (uint32_t i = 0; i < ZELVO_MOST_RULES; ++i) {
     rule_alarms_[i] = {};
-    if (i >= rules.Count()) continue;
+    if (i >= ZelvoRuleCount(&rules)) continue;
     rule_alarms_[i] = {rules.rule[i].id, false, time};
     saved_rules_.Continue(rule_alarms_[i]);
   }
@@ -110,16 +110,16 @@ void Overlay::Draw(const _INTEL_INFO* record, uint32_t time, const OverlayView& 
   std::lock_guard lock(mutex_);
   const Pass pass{view, canvas, time};
   auto has = [&](uint32_t section) { return record && (record->sections & section) != 0; };
-  const bool has_event = has(kIntelEvent);
+  const bool has_event = has(ZELVO_HAS_EVENT);
 
-  if (has(kIntelLaneStatistics)) lane_statistics_ = record->lane_statistics;
-  if (has(kIntelFaceRegion) && record->face_region.enabled == 1) {
+  if (has(ZELVO_HAS_LANE_STATISTICS)) lane_statistics_ = record->lane_statistics;
+  if (has(ZELVO_HAS_FACE_REGION) && record->face_region.enabled == 1) {
     Alarm& alarm = rule_alarms_[kFaceRegion];
     if (has_event && record->event.type & kFaceEvents) alarm.Raise(time);
     pass.Polygon(record->face_region.region, true, alarm.IsRed(time) ? kRed : kBlue);
   }
 
-  if (has(kIntelIncident) && record->incident.present) {
+  if (has(ZELVO_HAS_INCIDENT) && record->incident.present) {
     incident_ = record->incident;
     incident_passes_ = 0;
     keeps_incident_ = true;
@@ -130,18 +130,18 @@ void Overlay::Draw(const _INTEL_INFO* record, uint32_t time, const OverlayView& 
     pass.Incident(incident_);
   }
 
-  if (has(kIntelRules)) TakeRules(record->rules, time);
+  if (has(ZELVO_HAS_RULES)) TakeRules(record->rules, time);
 
   if (record) {
-    Alarms<IntelTargets::kMost> targets;
-    if (has(kIntelTargets)) targets.count = std::min<uint32_t>(record->targets.count, IntelTargets::kMost);
+    Alarms<ZELVO_MOST_TARGETS> targets;
+    if (has(ZELVO_HAS_TARGETS)) targets.count = std::min<uint32_t>(record->targets.count, ZELVO_MOST_TARGETS);
     for (uint32_t i = 0; i < targets.count; ++i) {
       targets.entry[i] = {record->targets.target[i].id, false, time};
       saved_targets_.Continue(targets.entry[i]);
       pass.Target(record->targets.target[i], targets.entry[i]);
     }
     if (has_event) {
-      for (uint32_t i = 0; i < rules_.Count(); ++i) {
+      for (uint32_t i = 0; i < ZelvoRuleCount(&rules_); ++i) {
         if (Concerns(record->event, rule_alarms_[i].id)) rule_alarms_[i].Raise(time);
       }
       for (uint32_t i = 0; i < targets.count; ++i) {
@@ -153,26 +153,26 @@ void Overlay::Draw(const _INTEL_INFO* record, uint32_t time, const OverlayView& 
     saved_targets_ = targets;
   }
 
-  if (has(kIntelLaneRules)) {
+  if (has(ZELVO_HAS_LANE_RULES)) {
     lanes_ = record->lane_rules;
-    for (uint32_t i = 0; i < std::min(lanes_.count, IntelLaneRules::kMost); ++i) {
+    for (uint32_t i = 0; i < std::min(lanes_.count, ZELVO_MOST_LANES); ++i) {
       const IntelLaneStatistic& statistic = lane_statistics_.lane[i];
       if (statistic.lane != lanes_.lane[i].lane || (statistic.state != 1 && statistic.state != 2)) continue;
       lane_alarms_[i] = statistic.state == 1;
     }
   }
-  for (uint32_t i = 0; i < std::min<uint32_t>(lane_statistics_.count, IntelLaneRules::kMost); ++i) {
+  for (uint32_t i = 0; i < std::min<uint32_t>(lane_statistics_.count, ZELVO_MOST_LANES); ++i) {
     pass.Polygon(lanes_.lane[i].region, true, lane_alarms_[i] ? kRed : kBlue);
   }
 
   // Rules that were in alarm lie on top.
   for (bool alarmed : {false, true}) {
-    for (uint32_t i = 0; i < rules_.Count(); ++i) {
+    for (uint32_t i = 0; i < ZelvoRuleCount(&rules_); ++i) {
       if (rule_alarms_[i].on != alarmed) continue;
       pass.Polygon(rules_.rule[i].region, rules_.rule[i].mode != kOpenLine, rule_alarms_[i].IsRed(time) ? kRed : kBlue);
     }
   }
-  saved_rules_.count = rules_.Count();
+  saved_rules_.count = ZelvoRuleCount(&rules_);
   std::copy_n(rule_alarms_.begin(), saved_rules_.count, saved_rules_.entry.begin());
 }
 
@@ -187,13 +187,13 @@ void Overlay::DrawMotion(const _MOTION_DETECT_INFO& motion, const OverlayView& v
 
 void Overlay::Update(const _INTEL_INFO& record, uint32_t time) {
   std::lock_guard lock(mutex_);
-  if (record.sections & kIntelRules) {
+  if (record.sections & ZELVO_HAS_RULES) {
     TakeRules(record.rules, time);
     std::copy_n(rule_alarms_.begin(), saved_rules_.entry.size(), saved_rules_.entry.begin());
-    saved_rules_.count = rules_.Count();
+    saved_rules_.count = ZelvoRuleCount(&rules_);
   }
-  if (record.sections & kIntelEvent) {
-    for (uint32_t i = 0; i < rules_.Count(); ++i) {
+  if (record.sections & ZELVO_HAS_EVENT) {
+    for (uint32_t i = 0; i < ZelvoRuleCount(&rules_); ++i) {
       if (saved_rules_.entry[i].id == record.event.rule_id) saved_rules_.entry[i].Raise(time);
       rule_alarms_[i] = saved_rules_.entry[i];
     }
@@ -205,11 +205,12 @@ void Overlay::Update(const _INTEL_INFO& record, uint32_t time) {
 
 void Overlay::CopyAlarms(const Overlay& from) {
   if (&from == this) return;
-  std::unique_lock theirs(from.mutex_);
-  const auto rules = from.saved_rules_;
-  const auto targets = from.saved_targets_;
-  theirs.unlock();
-  std::lock_guard lock(mutex_);
-  saved_rules_ = rules;
-  saved_targets_ = targets;
+  const std::scoped_lock lock(mutex_, from.mutex_);
+  rule_alarms_ = from.rule_alarms_;
+  saved_rules_ = from.saved_rules_;
+  saved_targets_ = from.saved_targets_;
+  rules_ = from.rules_;
+  lanes_ = from.lanes_;
+  lane_alarms_ = from.lane_alarms_;
+  lane_statistics_ = from.lane_statistics_;
 }

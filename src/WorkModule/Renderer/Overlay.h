@@ -23,7 +23,7 @@ class Overlay {
   void DrawMotion(const _MOTION_DETECT_INFO& motion, const OverlayView& view, OverlayCanvas& canvas) const;
   // Takes rules and alarms without drawing.
   void Update(const _INTEL_INFO& record, uint32_t time_stamp);
-  // Takes over which rules and targets are in alarm.
+  // Takes over the rules and lanes, which a camera may send only once, and what is in alarm.
   void CopyAlarms(const Overlay& from);
 
  private:
@@ -53,13 +53,13 @@ class Overlay {
   static bool Concerns(const IntelEvent& event, uint32_t rule_id);
 
   mutable std::mutex mutex_;  // a leaf
-  static constexpr size_t kFaceRegion = IntelRules::kMost;
-  std::array<Alarm, IntelRules::kMost + 1> rule_alarms_;  // the last one is the face region's
-  Alarms<IntelRules::kMost> saved_rules_;                 // as the last pass left them
-  Alarms<IntelTargets::kMost> saved_targets_;
+  static constexpr size_t kFaceRegion = ZELVO_MOST_RULES;
+  std::array<Alarm, ZELVO_MOST_RULES + 1> rule_alarms_;  // the last one is the face region's
+  Alarms<ZELVO_MOST_RULES> saved_rules_;                 // as the last pass left them
+  Alarms<ZELVO_MOST_TARGETS> saved_targets_;
   IntelRules rules_ = {};
   IntelLaneRules lanes_ = {};
-  std::array<bool, IntelLaneRules::kMost> lane_alarms_ = {};
+  std::array<bool, ZELVO_MOST_LANES> lane_alarms_ = {};
   IntelLaneStatistics lane_statistics_ = {};
   IntelIncident incident_ = {};
   bool keeps_incident_ = false;

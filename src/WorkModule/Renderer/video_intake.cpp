@@ -103,10 +103,10 @@ uint32_t CVideoDisplay::GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue
     return *node ? MP_OK : MP_E_NO_ROOM;
   }
   CDataCtrl& reverse = *queues_[kReverse];
-  // A smart-coded group that is delivered whole has key frames in its midst.
-  const bool goes_on =
-      (frame.video_flags & kReverseDelivery) && static_cast<int32_t>(frame.time_stamp - reverse_.gathered_to) > 0;
-  if (frame.key_frame == 1 && !goes_on) {
+  // A group may have key frames in its midst, and pictures that are shown before its own: it begins where time goes
+  // back.
+  const bool goes_on = IsEarlier(reverse_.gathered_to, frame.time_stamp);
+  if (!goes_on && (frame.key_frame == 1 || frame.time_stamp != reverse_.gathered_to)) {
     reverse.SwitchHT();
     reverse_.skip_shift = reverse_.offered = 0;
   }

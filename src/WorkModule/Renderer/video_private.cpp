@@ -17,21 +17,21 @@ struct Section {
   { bit, offsetof(_INTEL_INFO, member), sizeof(_INTEL_INFO::member) }
 // The sections that belong to a picture.
 constexpr Section kSections[] = {
-    SECTION(kIntelTargets, targets),
-    SECTION(kIntelEvent, event),
-    SECTION(kIntelRules, rules),
-    SECTION(kIntelFaceRegion, face_region),
-    SECTION(kIntelIncident, incident),
-    SECTION(kIntelEventList, event_list),
-    SECTION(kIntelMotion, motion),
-    SECTION(kIntelLaneRules, lane_rules),
-    SECTION(kIntelLaneStatistics, lane_statistics),
-    SECTION(kIntelDevice, device),
-    SECTION(kIntelThermal, thermal),
-    SECTION(kIntelAddition, addition),
-    SECTION(kIntelRecord12, record12),
-    SECTION(kIntelRecord14, record14),
-    SECTION(kIntelRecord104, record104),
+    SECTION(ZELVO_HAS_TARGETS, targets),
+    SECTION(ZELVO_HAS_EVENT, event),
+    SECTION(ZELVO_HAS_RULES, rules),
+    SECTION(ZELVO_HAS_FACE_REGION, face_region),
+    SECTION(ZELVO_HAS_INCIDENT, incident),
+    SECTION(ZELVO_HAS_EVENT_LIST, event_list),
+    SECTION(ZELVO_HAS_MOTION, motion),
+    SECTION(ZELVO_HAS_LANE_RULES, lane_rules),
+    SECTION(ZELVO_HAS_LANE_STATISTICS, lane_statistics),
+    SECTION(ZELVO_HAS_DEVICE, device),
+    SECTION(ZELVO_HAS_THERMAL, thermal),
+    SECTION(ZELVO_HAS_ADDITION, addition),
+    SECTION(ZELVO_HAS_RECORD_12, record12),
+    SECTION(ZELVO_HAS_RECORD_14, record14),
+    SECTION(ZELVO_HAS_RECORD_104, record104),
 };
 #undef SECTION
 
@@ -45,7 +45,7 @@ uint32_t SectionsOf(const uint8_t* record) {
 bool ClearsRules(const uint8_t* record) {
   IntelRules rules;
   ZR_MemoryCopy(&rules.count, record + offsetof(_INTEL_INFO, rules), sizeof(rules.count));
-  return (SectionsOf(record) & kIntelRules) && rules.Count() == 0;
+  return (SectionsOf(record) & ZELVO_HAS_RULES) && ZelvoRuleCount(&rules) == 0;
 }
 
 void Merge(uint8_t* to, const uint8_t* from) {
@@ -61,7 +61,7 @@ void Merge(uint8_t* to, const uint8_t* from) {
 void ForgetRulesOf(uint8_t* record) {
   auto& info = *reinterpret_cast<_INTEL_INFO*>(record);
   info.rules.count = 0;
-  info.sections |= kIntelRules;
+  info.sections |= ZELVO_HAS_RULES;
 }
 
 int64_t Since(uint32_t earlier, uint32_t later) {
@@ -101,10 +101,10 @@ uint32_t CVideoDisplay::InputPrivateData(uint8_t* data, uint32_t length, PRIVATE
       break;
     }
     case kIntelKindPictureInfo:
-      if (sections & kIntelPictureInfo) TellDisplays(data, length, info->time_stamp);
+      if (sections & ZELVO_HAS_PICTURE_INFO) TellDisplays(data, length, info->time_stamp);
       break;
     case kIntelKindEagleEye:
-      if (sections & kIntelEagleEye) TellDisplays(data, length, info->time_stamp);
+      if (sections & ZELVO_HAS_EAGLE_EYE) TellDisplays(data, length, info->time_stamp);
       break;
     default: {
       CMPLock lock(main_mutex_);
@@ -219,17 +219,8 @@ uint32_t CVideoDisplay::RenderPrivateData(uint32_t kind, int on) {
   for (const Window& window : windows_) {
     if (window.display) window.display->RenderPrivateData(kind, on);
   }
-  switch (kind & 63) {
-    case 1:
-    case 2:
-    case 8:
-    case 16:
-    case 32:
-      Switch(&overlay_.kinds, kind & 63, on);
-      break;
-    default:  // several at once are not remembered
-      break;
-  }
+  constexpr uint32_t kRemembered = 1 | 2 | 8 | 16 | 32;
+  Switch(&overlay_.kinds, kind & kRemembered, on);
   if (kind & 16) overlay_.may16 = on != 0;
   if (kind & 32) overlay_.may32 = on != 0;
   return MP_OK;

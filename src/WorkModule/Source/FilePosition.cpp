@@ -15,6 +15,15 @@ int CFileSource::HasFileIndex() {
   return index_ || index_state_ == IndexState::kComplete;
 }
 
+bool CFileSource::IsClockSetBack() {
+  Index index;
+  if (IsReadBySplitter() || GetFileIndexByFP(&index) != MP_OK) return false;
+  const auto goes_back = [](const KeyFrame& key, const KeyFrame& next) {
+    return IsEarlier(next.time_stamp, key.time_stamp);
+  };
+  return std::ranges::adjacent_find(*index, goes_back) != index->end();
+}
+
 // The copy is taken by who asks first, and never changes. File analysis keeps its own until the file is closed:
 // it may be calling the very application that asks.
 uint32_t CFileSource::GetFileIndexByFP(Index* index) {
@@ -62,7 +71,9 @@ uint32_t CFileSource::SetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
   Index index;
   if (const uint32_t result = GetFileIndexByFP(&index)) return result;
   if (type > MP_POS_FRAME) return MP_E_PARAMETER;
-  const size_t i = FindKeyFrame(*index, type, position.number);
+  const bool is_lost = type == MP_POS_TIME && IsClockSetBack();
+  if (is_lost && position.number != 0) return MP_E_NOT_SUPPORTED;
+  const size_t i = is_lost ? 0 : FindKeyFrame(*index, type, position.number);
   const KeyFrame& key = (*index)[i];
   sought_frame_ = key.frame_number;
   SetBackPlayStartFrame(type, key.Value(type));

@@ -162,12 +162,11 @@ void CFileSource::CopyFileInfo(const FILEANA_INFO& info) {
   }
 }
 
-// The splitters want a media header in front of every file; the rest of its bytes are the file's own.
+// The splitters want a media header in front of every file. It keeps none of the file's bytes: they search it for start
+// codes like all that follows.
 void CFileSource::FileInfo2MediaInfo(const FILEANA_INFO& info) {
-  _VEK_MEDIAINFO_ header;
-  ReadMediaHeader(header_, &header);
+  _VEK_MEDIAINFO_ header = {};
   std::memcpy(header.magic, "IMRZ", sizeof(header.magic));
-  header.version = header.reserved6 = 0;
   header.system_format = static_cast<uint16_t>(info.system_format);
   if (info.video_count && info.video[0]) header.video_codec = static_cast<uint16_t>(info.video[0]->codec);
   if (info.audio_count && info.audio[0]) {

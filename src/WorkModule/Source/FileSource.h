@@ -53,6 +53,7 @@ class CFileSource final : public ISource {
   // Index. It may be asked from any thread, the one that builds it included.
   uint32_t RegisterFileIndexCB(MP_FileIndexCB function, void* user) override;
   int HasFileIndex() override;
+  bool IsClockSetBack() override;
   uint32_t GetFileIndexInfo(_MP_POS_TYPE_ type, uint32_t value, FILEINDEX_INFO* info) override;
   uint32_t GetKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position) override;
   uint32_t GetNextKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position) override;

@@ -76,8 +76,8 @@ uint32_t CFileSplitter::ProcessVideoFrame(Payload& payload) {
   if (result != MP_OK) return result;
   const bool key = info.frame_type == kFrameI;
   if (!first_time_) first_time_ = payload.time;
-  if (!key && !key_seen_) return MP_OK;
-  key_seen_ = true;
+  if (!key && !key_time_) return MP_OK;
+  if (!key_time_) key_time_ = payload.time - std::min(payload.time, *first_time_);
   if (!base_time_) base_time_ = payload.time;
 
   RENDER_PARA& frame = video_.frame;
@@ -104,7 +104,7 @@ uint32_t CFileSplitter::ProcessAudioFrame(const Payload& payload) {
   // Sound may be switched on later. A frame from the midst of the file doesn't tell when its sound began.
   constexpr uint32_t kLatestStart = 1000;
   if (!audio_base_time_) audio_base_time_ = payload.time < kLatestStart ? payload.time : 0;
-  if (!key_seen_ || Skips(MP_SKIP_AUDIO)) return MP_OK;
+  if (!key_time_ || Skips(MP_SKIP_AUDIO)) return MP_OK;
   audio_ = payload.audio;
   audio_.time_stamp = payload.time - *audio_base_time_;
   audio_.frame_interval = 40;
@@ -151,7 +151,7 @@ int32_t CFileSplitter::SoundStart() const {
 
 uint32_t CFileSplitter::ResetSplit() {
   DropFrame();
-  key_seen_ = false;
+  key_time_.reset();
   return MP_OK;
 }
 

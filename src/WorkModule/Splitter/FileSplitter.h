@@ -56,6 +56,8 @@ class CFileSplitter : public CBaseSplitter {
   // Makes the frame ready to be pushed, or drops it.
   uint32_t ProcessPayload(Payload payload);
   void DropFrame() { ready_ = {}; }
+  // Of the key frame with which the pictures began, by the sound's clock. None while they wait for one.
+  std::optional<uint32_t> KeyTime() const { return key_time_; }
 
   // Where sound goes on after a video frame was asked for, ms; 0 beside that frame.
   uint32_t sound_time_ = 0;
@@ -74,7 +76,7 @@ class CFileSplitter : public CBaseSplitter {
   } ready_;
   VIDEO_DEC_PARA video_ = {};
   AUDIO_DEC_PARA audio_ = {};
-  bool key_seen_ = false;
+  std::optional<uint32_t> key_time_;
   std::optional<uint32_t> first_time_;  // of the first video frame, which need not be a key frame
   std::optional<uint32_t> base_time_;
   std::optional<uint32_t> audio_base_time_;

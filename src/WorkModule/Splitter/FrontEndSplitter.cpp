@@ -68,7 +68,10 @@ void CFrontEndSplitter::DescribeVideo() {
   frame.type = info.frame_type;
   frame.width = info.width;
   frame.height = info.height;
-  frame.time_stamp = info.relative_time;
+  if (is_pushed_backwards_) stamps_.Restart();
+  const bool is_timed = stream_index_ == 0 && info.frame_type != 0;
+  frame.time_stamp = is_timed ? stamps_.OfPicture(info.relative_time, MsPerFrame(info.frame_rate))
+                              : stamps_.OfOther(info.relative_time);
   frame.absolute_time_stamp = info.absolute_time;
   frame.container_time_stamp = frame_.time_stamp;
   frame.smart_time = info.smart_time;
@@ -85,13 +88,14 @@ void CFrontEndSplitter::DescribeVideo() {
 
 void CFrontEndSplitter::DescribeAudio() {
   const _IDMX_AUDIO_INFO& info = frame_.audio;
-  audio_ = {info.channels, info.bits_per_sample, info.sample_rate, info.bit_rate, info.relative_time, info.duration};
+  audio_ = {info.channels, info.bits_per_sample, info.sample_rate, info.bit_rate, stamps_.OfOther(info.relative_time),
+            info.duration};
   sound_start_ = frame_.sound_start;
 }
 
 void CFrontEndSplitter::DescribePrivate() {
   const _IDMX_PRIVATE_INFO& info = frame_.private_data;
-  private_ = {info.type, info.sub_type, info.value, info.relative_time};
+  private_ = {info.type, info.sub_type, info.value, stamps_.OfOther(info.relative_time)};
 }
 
 uint32_t CFrontEndSplitter::SplitData(uint8_t* data, uint32_t length, uint32_t* remaining) {
@@ -191,13 +195,26 @@ void CFrontEndSplitter::TellAdditionData() {
   Tell(Setting(&Settings::addition_data), data);
 }
 
+uint32_t CFrontEndSplitter::SetStreamMode(int mode) {
+  is_file_ = mode == -1;
+  return MP_OK;
+}
+
+uint32_t CFrontEndSplitter::SetAimFrameTime(uint32_t kind, uint32_t, uint32_t) {
+  constexpr uint32_t kUpToAim = 4;
+  is_pushed_backwards_ = kind == kUpToAim && !is_file_;
+  return MP_OK;
+}
+
 uint32_t CFrontEndSplitter::ResetSplit() {
+  is_file_ ? stamps_.Jump() : stamps_.Restart();
   frame_ = {};
   if (front_end_) IDMX_Reset(front_end_, 0);
   return MP_OK;
 }
 
 uint32_t CFrontEndSplitter::ResetBaseTimeNum() {
+  stamps_.Restart();
   if (front_end_) IDMX_Reset(front_end_, 1);
   return MP_OK;
 }
@@ -210,5 +227,7 @@ uint32_t CFrontEndSplitter::ResetModual() {
   private_ = {};
   stream_index_ = 0;
   sound_start_ = 0;
+  stamps_.Restart();
+  is_pushed_backwards_ = false;
   return MP_OK;
 }

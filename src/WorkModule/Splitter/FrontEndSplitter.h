@@ -1,7 +1,10 @@
 #pragma once
 
+#include <atomic>
+
 #include "demux/IDemux.h"
 #include "src/WorkModule/Splitter/BaseSplitter.h"
+#include "src/WorkModule/Splitter/ForwardStamps.h"
 
 // The splitters of the formats that the demultiplexing front end takes apart. Its frames are not copied: what
 // goes down the pins lies in the front end's buffer.
@@ -14,6 +17,9 @@ class CFrontEndSplitter : public CBaseSplitter {
   uint32_t SplitData(uint8_t* data, uint32_t length, uint32_t* remaining) override;
   uint32_t SplitData(_MP_DATA_* in, _MP_DATA_* out) override;
   StageChannel PulledChannel() const override;
+  uint32_t PulledCodec() const override { return frame_.codec; }
+  uint32_t SetStreamMode(int mode) override;
+  uint32_t SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra) override;
   int32_t SoundStart() const override { return sound_start_; }
   uint32_t OutputFrameData() override;
   uint32_t OutPutLastFrame() override;
@@ -58,6 +64,9 @@ class CFrontEndSplitter : public CBaseSplitter {
   void DescribeAudio();
   void DescribePrivate();
 
+  std::atomic<bool> is_file_ = true;
+  std::atomic<bool> is_pushed_backwards_ = false;
+  ForwardStamps stamps_;
   int32_t sound_start_ = 0;
   void* front_end_ = nullptr;
   Key key_;  // as the front end has it

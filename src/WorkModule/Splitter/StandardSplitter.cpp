@@ -72,11 +72,11 @@ uint32_t CStandardSplitter::InputDataToList() {
   return CFrontEndSplitter::InputDataToList();
 }
 
-uint32_t CStandardSplitter::SetAimFrameTime(uint32_t kind, uint32_t, uint32_t) {
+uint32_t CStandardSplitter::SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra) {
   if (kind != kAimForward && kind != kAimReverse) return MP_E_NOT_SUPPORTED;
   reverse_ = kind == kAimReverse;
   big_i_sent_ = false;
-  return MP_OK;
+  return CFrontEndSplitter::SetAimFrameTime(kind, value, extra);
 }
 
 bool CStandardSplitter::IsSmart() {

@@ -61,6 +61,22 @@ file alaw.mov plain -c:a pcm_alaw -movflags +faststart
 file large.mp4 large -t 0.2 -c:a aac -b:a 24k -movflags +faststart
 file mp2.ts plain -c:a mp2 -b:a 32k
 file plain.avi plain -r 25 -bsf:v h264_mp4toannexb -c:a aac -b:a 24k
+# Layouts that ffmpeg writes only when told to. Sound that lies far from its pictures, or all in front of them; silence
+# in frames of one size; fragments behind a first part.
+video small 176x144 50 -crf 45 -bf 0 -x264-params keyint=12:scenecut=0
+rm small.264 small.264.txt
+chunks="-chunk_duration 1000000 -chunk_size 1000000"
+file small_chunks.mp4 small -c:a aac -b:a 12k $chunks -movflags +faststart
+file small_chunks.mov small -c:a pcm_alaw -ar 8000 $chunks -movflags +faststart
+file small_early.mp4 small -c:a aac -b:a 12k -audio_preload 3000000 -movflags +faststart
+file small_quiet.mp4 small -af volume=0 -c:a aac $chunks -movflags +faststart
+file small_parts.mp4 small -c:a aac -b:a 12k -movflags +frag_keyframe
+# The encoder's settings change in the middle.
+video cavlc 176x144 12 -crf 45 -bf 0 -coder 0
+video cabac 176x144 12 -crf 45 -bf 0
+cat cavlc.264 cabac.264 | ffmpeg -v error -y -r 25 -i - $exact -c copy -tag:v avc3 -movflags +faststart changing.mp4
+rm cavlc.* cabac.*
+pictures changing.mp4 changing
 tone aac -c:a aac -b:a 12k
 tone mp2 -c:a mp2 -b:a 16k
 tone mp3 -c:a libmp3lame -b:a 16k -write_xing 0 -id3v2_version 0

@@ -12,6 +12,10 @@ int32_t ZR_VDEC_CheckSpecData(void*, const uint8_t*, uint32_t, _ZR_VDEC_VIDEO_IN
   return g_codec.checked;
 }
 
+int32_t ZR_VDEC_InspectFrame(void*, const uint8_t*, uint32_t, _ZR_VDEC_FRAME_INFO_STR_*) {
+  return kVdecOk;
+}
+
 int32_t ZR_VDEC_InitDecoder(void*, const _ZR_VDEC_INIT_INFO_STR_*, uint32_t, ZR_VDEC_CALLBACK, void*) {
   ++g_codec.instances;
   return g_codec.initialised;

@@ -1,0 +1,31 @@
+#include "ZR_VDecode/StreamHeaders.h"
+
+#include <new>
+#include <utility>
+
+#include "common/StartCode.h"
+
+std::span<const uint8_t> StreamHeaders::Follow(std::span<const uint8_t> frame) try {
+  std::vector<uint8_t> own;
+  bool complete = false;
+  for (size_t at = zelvo::FindStartCode(frame); at + 3 < frame.size();) {
+    const Role role = role_of_(frame[at + 3]);
+    if (role == kPicture) break;
+    const std::span<const uint8_t> unit = frame.subspan(at, zelvo::FindStartCode(frame, at + 3) - at);
+    if (role != kOther) own.insert(own.end(), unit.begin(), unit.end());
+    complete |= role == kEssential;
+    at += unit.size();
+  }
+  if (!complete) return kept_;
+  kept_ = std::move(own);
+  return {};
+} catch (const std::bad_alloc&) {
+  return {};
+}
+
+std::span<const uint8_t> StreamHeaders::FindPicture(std::span<const uint8_t> frame) const {
+  for (size_t at = zelvo::FindStartCode(frame); at + 3 < frame.size(); at = zelvo::FindStartCode(frame, at + 3)) {
+    if (role_of_(frame[at + 3]) == kPicture) return frame.subspan(at + 3);
+  }
+  return {};
+}
