@@ -26,14 +26,13 @@ class Decoder {
   uint32_t Decode(std::span<const uint8_t> input, _AUDIO_DECODER_PROCESS_PARAM_STRU& frame) {
     if (format_ == kUnknown) {
       if (input.size() < 4) return kEnd;
-      const bool is_adif = std::memcmp(input.data(), "ADIF", 4) == 0;
-      format_ = is_adif ? kAdif : kAdts;
-      if (is_adif) {
+      if (std::memcmp(input.data(), "ADIF", 4) == 0) {
         zelvo::BitReader in(input);
         const uint32_t result = raac_UnpackADIFHeader(in);
         if (result != kDone) return result;
         return DecodeBlock(in, frame);
       }
+      format_ = kAdts;
     }
     zelvo::BitReader in(input);
     if (format_ == kAdts && blocks_left_ == 0) {
@@ -205,19 +204,24 @@ uint32_t Decoder::raac_UnpackADIFHeader(zelvo::BitReader& in) {
   const bool is_variable = in.Flag();
   in.Skip(23);
   const uint32_t elements = in.Read(4) + 1;
-  channels_ = 0;
+  uint32_t channels = 0;
+  uint32_t rate_index = 0;
   for (uint32_t i = 0; i < elements; ++i) {
     if (!is_variable) in.Skip(20);
     const ProgramConfig config = raac_DecodeProgramConfigElement(in);
-    if (i == 0) rate_index_ = config.rate_index;
-    if (config.profile != kLowComplexity || config.has_coupling || config.rate_index != rate_index_ ||
-        rate_index_ >= kRates) {
+    if (i == 0) rate_index = config.rate_index;
+    if (config.profile != kLowComplexity || config.has_coupling || config.rate_index != rate_index ||
+        rate_index >= kRates) {
       return kAdifRefused;
     }
-    channels_ += config.channels;
+    channels += config.channels;
   }
   in.Align();
-  return in.Ok() ? kDone : kEnd;
+  if (!in.Ok()) return kEnd;
+  format_ = kAdif;
+  rate_index_ = rate_index;
+  channels_ = channels;
+  return kDone;
 }
 
 // --- Raw data blocks

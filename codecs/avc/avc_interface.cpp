@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "codecs/avc/avc.h"
 #include "codecs/avc/avc_decoder.h"
 #include "codecs/avc/avc_memory.h"
@@ -17,6 +15,7 @@ constexpr auto kDamaged = static_cast<int32_t>(kCodecDamagedData);
 // What the highest level allows.
 constexpr uint32_t kLongestSide = 16880;
 constexpr uint64_t kMostMacroblocks = 139264;
+constexpr uint64_t kMostReferenceMacroblocks = 696320;
 
 int32_t read_size(const _VIDEO_DECODER_CREATE_PARAM_STRU* create, AvcSize* size) {
   if (!create || !create->extension || !create->buffer_sizes) return kNull;
@@ -24,7 +23,8 @@ int32_t read_size(const _VIDEO_DECODER_CREATE_PARAM_STRU* create, AvcSize* size)
   if (max_refs > kAvcMaxRefs || create->threads < 1 || create->threads > kAvcMaxThreads) return kBadParameter;
   for (const uint32_t side : {create->width, create->height})
     if (side < 64 || side % 16 || side > kLongestSide) return kBadParameter;
-  if (uint64_t{create->width / 16} * (create->height / 16) > kMostMacroblocks) return kBadParameter;
+  const uint64_t macroblocks = uint64_t{create->width / 16} * (create->height / 16);
+  if (macroblocks > kMostMacroblocks || macroblocks * max_refs > kMostReferenceMacroblocks) return kBadParameter;
   *size = {static_cast<int32_t>(create->width), static_cast<int32_t>(create->height), static_cast<int32_t>(max_refs),
            static_cast<int32_t>(create->threads)};
   return kCodecOk;
@@ -63,7 +63,6 @@ int32_t AVC_CreateDecoder(_VIDEO_DECODER_CREATE_PARAM_STRU* create, void** decod
     if (create->buffer_sizes[i] == 0) continue;
     if (!create->buffers[i]) return kNull;
     Carver::Forget(create->buffers[i], create->buffer_sizes[i]);
-    std::memset(create->buffers[i], 0, create->buffer_sizes[i]);
   }
   AVCDEC_init_simd_funcs();
   AVCDEC_HANDLE* handle = avc_lay_out(size, create->buffers, create->buffer_sizes);

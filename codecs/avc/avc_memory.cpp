@@ -89,6 +89,8 @@ void set_up_context(AVCDEC_HANDLE* handle, int index, const AvcSize& size, const
   ctx->mvd_stride = static_cast<int32_t>(g.MvdStride());
   ctx->slice_type = kAvcI;
 
+  for (auto* records : parts.records) std::fill_n(records, g.mb_width + 2, AVCDEC_MB_RECORD{});
+  for (auto* mvds : parts.mvds) std::fill_n(mvds, 4 * g.MvdStride() + 1, AVCDEC_MV{});
   ctx->row_records = parts.records[0] + 1;
   ctx->top_records = parts.records[1] + 1;
   for (uint8_t* line : parts.lines) std::memset(line, 128, 16 * g.mb_width + 2 * kLineSpare);
@@ -177,6 +179,17 @@ AVCDEC_HANDLE* avc_lay_out(const AvcSize& size, void* const* buffers, const uint
     handle->workers = workers;
   }
   return handle;
+}
+
+void avc_clear_picture(const AVCDEC_CONTEXT& ctx, AVCDEC_PICTURE* picture) {
+  const Geometry g({ctx.width, ctx.height, ctx.max_refs, ctx.ctx_threads});
+  const size_t mbs = g.mb_width * g.mb_height;
+  std::memset(picture->luma, 0, g.luma);
+  std::memset(picture->chroma, 0, g.luma / 2);
+  std::memset(picture->col_ref, 0, mbs * sizeof(AVCDEC_COL_REFS));
+  std::memset(picture->col_part, 0, mbs);
+  std::memset(picture->col_mv, 0, 16 * mbs * sizeof(AVCDEC_MV));
+  picture->cleared = true;
 }
 
 void avc_tear_down(AVCDEC_HANDLE* handle) {

@@ -14,7 +14,9 @@ struct AvcSize {
 // Writes the sizes of the buffers (kCodecBufferCount entries; 0: not needed).
 void avc_measure(const AvcSize& size, uint32_t* buffer_sizes);
 
-// Builds the decoder's records in cleared buffers. Null: a buffer is too small.
+// Builds the decoder's records in buffers that hold anything; the pictures stay untouched. Null: a buffer is too small.
 AVCDEC_HANDLE* avc_lay_out(const AvcSize& size, void* const* buffers, const uint32_t* buffer_sizes);
+// Damaged streams refer to what they never decoded, so a picture of the pool needs this before its first use.
+void avc_clear_picture(const AVCDEC_CONTEXT& ctx, AVCDEC_PICTURE* picture);
 // Ends the records' lives; the threads have stopped.
 void avc_tear_down(AVCDEC_HANDLE* handle);

@@ -156,7 +156,7 @@ class ListBuilder {
       while (next[which] < count && !(Slot(pictures[next[which]]).parity & parities[which])) ++next[which];
       return next[which] < count;
     };
-    for (int which = 0; find(0) | find(1); which ^= 1) {
+    for (int which = 0; find(0) || find(1); which ^= 1) {
       if (!find(which)) which ^= 1;  // one parity has run out: the other goes on alone
       const int at = next[which]++;
       list->Add(
@@ -199,14 +199,16 @@ AVCDEC_REF_ENTRY make_entry(const AVCDEC_CONTEXT* ctx, const AVCDEC_REFS& refs, 
   const bool missing = item.picture < 0;
   const int index = missing ? ctx->frame->picture : item.picture;
   const uint8_t parity = missing ? structure : item.parity;
-  AVCDEC_PICTURE& picture = pictures[index];
+  // So it does for a made-up frame in memory that no picture has used yet.
+  const bool own = missing || !pictures[index].cleared;
+  AVCDEC_PICTURE& picture = pictures[own ? ctx->frame->picture : index];
   const AVCDEC_REF_SLOT& slot = refs.slots[index];
 
   AVCDEC_REF_ENTRY entry;
   const ptrdiff_t shift = (parity - structure) * ptrdiff_t{ctx->width + 2 * kAvcSideBorder};
   entry.luma = picture.luma + shift;
   entry.chroma = picture.chroma + shift;
-  entry.picture = missing ? &pictures[ctx->handle->pic_count] : &picture;
+  entry.picture = own ? &pictures[ctx->handle->pic_count] : &picture;
   entry.col_ref = picture.col_ref;
   entry.col_part = picture.col_part;
   entry.col_mv = picture.col_mv;

@@ -1,4 +1,5 @@
 #include "codecs/avc/avc_decoder.h"
+#include "codecs/avc/avc_memory.h"
 #include "codecs/avc/avc_progress.h"
 #include "codecs/avc/avc_syntax.h"
 
@@ -35,6 +36,7 @@ bool start_picture(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   frame.refs.slots[frame.picture] = {};
   frame.frame_num = header.frame_num;
   ctx->cur_pic = &ctx->handle->pictures[frame.picture];
+  if (!ctx->cur_pic->cleared) avc_clear_picture(*ctx, ctx->cur_pic);
   frame.held = 1u << frame.picture;
   bool same_kind = true;
   for (int i = 0; i < ctx->handle->pic_count; ++i) {

@@ -1,4 +1,4 @@
-#include <system_error>
+#include <exception>
 
 #include "codecs/avc/avc_decoder.h"
 #include "codecs/avc/avc_progress.h"
@@ -146,7 +146,7 @@ bool AVCDEC_DecoderInit_Mt(AVCDEC_HANDLE* handle) {
   try {
     for (int i = 0; i < handle->thread_count; ++i)
       handle->workers[i].thread = std::thread(thread_loop, &handle->workers[i], handle->ctxs[i]);
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {
     AVCDEC_DecoderDestory_Mt(handle);
     return false;
   }

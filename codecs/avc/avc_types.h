@@ -113,6 +113,7 @@ struct AVCDEC_PICTURE {
 
   std::mutex pic_lock;  // guards the taking of a free picture
   std::atomic<int32_t> in_use;
+  bool cleared;  // its memory; known to whoever has taken the picture
 };
 constexpr int32_t kAvcComplete = 65535;
 

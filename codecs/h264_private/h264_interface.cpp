@@ -104,7 +104,7 @@ int32_t H264_CreateDecoder(_VIDEO_DECODER_CREATE_PARAM_STRU* create, void** deco
   H264_init_buffers(d, carver);
   if (!carver.Fits()) return answer(kCodecMemory);
   std::memset(d.zero_row, 0, static_cast<size_t>(d.stride));
-  d.kernels = H264_select_kernels(H264_GetCPUID());
+  d.kernels = H264_select_kernels(H264_cpu_id());
   *decoder = new (place) H264DEC_INSTANCE(d);
   return kCodecOk;
 }

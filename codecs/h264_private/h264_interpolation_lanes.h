@@ -95,12 +95,12 @@ void bicubic(const uint8_t* src, uint8_t* dst, int src_stride, int dst_stride, c
   for (int next = -1; next < 18; next += S::kColumns) {
     const int x = next + S::kColumns > 18 ? 18 - S::kColumns : next;
     bicubic_vertical<S>(src + x, src_stride, fy, sx + sy - 7,
-                        [&](int y, Lanes values) { std::memcpy(first_stage[y] + x + 1, &values, sizeof values); });
+                        [&](int y, Lanes values) { std::memcpy(&first_stage[y][x + 1], &values, sizeof values); });
   }
   // These sums reach from -9180 to 41820, and fit the lanes once 128 << 7 is taken off.
   horizontal({fx, 63 - (128 << 7), 7}, 128, [&](int x, int y) {
     Lanes values;
-    std::memcpy(&values, first_stage[y] + x + 1, sizeof values);
+    std::memcpy(&values, &first_stage[y][x + 1], sizeof values);
     return values;
   });
 }

@@ -1,12 +1,23 @@
 #include <algorithm>
 
 #include "codecs/h264_private/h264_kernels.h"
+#include "codecs/support/cpu.h"
 #include "codecs/support/lanes.h"
 
 static_assert(+kH264Mmx == kAvcMmx && +kH264Sse == kAvcSse && +kH264Sse2 == kAvcSse2 && +kH264Avx2 == kAvcAvx2);
 
-unsigned H264_GetCPUID() {
-  return H264_cpu_id();
+unsigned H264_GetCPUID(H264ProcessorRecord* record) {
+  constexpr unsigned kKnown = kH264Mmx | kH264Sse | kH264Sse2;
+  const unsigned features = H264_cpu_id() & kKnown;
+  if (record) {
+    const uint32_t signature = CpuidLeaf(1, 0)[0];
+    record->family = signature >> 8 & 15;
+    record->model = signature >> 4 & 15;
+    record->stepping = signature & 15;
+    record->features = record->usable_features = features;
+    record->known_features = kKnown;
+  }
+  return features;
 }
 
 H264DEC_simd_funcs H264_select_kernels(unsigned features) {

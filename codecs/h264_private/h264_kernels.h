@@ -67,7 +67,17 @@ struct H264DEC_simd_funcs {
   decltype(AvcKernels::nv12toyv12_cr) split_chroma;
 };
 
-unsigned H264_GetCPUID();
+struct H264ProcessorRecord {
+  uint32_t untouched[11];
+  uint32_t family, model, stepping;
+  uint32_t features, usable_features;
+  uint32_t known_features;
+};
+
+// The mask of MMX, SSE and SSE2. The kernels go by H264_cpu_id, which knows AVX2 too.
+unsigned H264_GetCPUID(H264ProcessorRecord* record);
+inline void H264_map_mname() {}
+
 H264DEC_simd_funcs H264_select_kernels(unsigned features);
 
 // Each stores the forms that it has.

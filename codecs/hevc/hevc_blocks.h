@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <cstring>
 
 #include "codecs/hevc/hevc_decoder.h"
 
@@ -55,7 +57,8 @@ inline void hevc_mark_edges(const HEVCDEC_LOCAL_CONTEXT& lc, int x, int y, int l
 
 inline const HEVCDEC_MV_FIELD& hevc_above_left(const HEVCDEC_LOCAL_CONTEXT& lc, int y) {
   const bool starts = lc.left_starts >> (lc.ctx->InCtb(y) >> 2) & 1;
-  return (starts ? lc.ctx->above_left : lc.ctx->left)[y >> 2];
+  const HEVCDEC_MV_FIELD* rows = starts ? lc.ctx->above_left : lc.ctx->left;
+  return rows[y >> 2];
 }
 
 // Makes a prediction block of the current coding unit the neighbour of those right of it and below it.
@@ -74,8 +77,11 @@ inline void hevc_store_block(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock& block, 
   HEVCDEC_MV_FIELD* left = ctx.left + (block.y >> 2);
   ctx.above_left[block.y >> 2] = above[columns - 1];
   lc.left_starts = (lc.left_starts & ~(hevc_ones(rows) << first_row)) | 1u << first_row;
-  std::fill_n(above, columns, field);
-  std::fill_n(left, rows, field);
+  // As one value: the compiler would put the record together anew for every store, and wait for its pieces.
+  using Whole = uint8_t __attribute__((vector_size(sizeof(field))));
+  const auto whole = std::bit_cast<Whole>(field);
+  for (int i = 0; i < columns; ++i) std::memcpy(static_cast<void*>(above + i), &whole, sizeof(whole));
+  for (int i = 0; i < rows; ++i) std::memcpy(static_cast<void*>(left + i), &whole, sizeof(whole));
 }
 
 // For the pictures that will take this one as collocated.

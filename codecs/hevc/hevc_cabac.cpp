@@ -194,7 +194,8 @@ constexpr uint8_t init_values[3][kHevcContextCount] = {
 
 void HEVCDEC_init_cabac_decoder(HEVCDEC_CABAC* cabac, std::span<const uint8_t> substream) {
   cabac->end = substream.data() + substream.size();
-  CabacReader(*cabac).Restart(-static_cast<int64_t>(substream.size()));
+  CabacReader reader(*cabac);
+  hevc_restart(reader, -static_cast<int64_t>(substream.size()));
 }
 
 void cabac_init_contexts(HEVCDEC_CABAC* cabac, const HevcSliceFields& slice) {

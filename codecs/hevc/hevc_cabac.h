@@ -46,6 +46,13 @@ struct HEVCDEC_CABAC : CabacEngine {
 void HEVCDEC_init_cabac_decoder(HEVCDEC_CABAC* cabac, std::span<const uint8_t> substream);
 void cabac_init_contexts(HEVCDEC_CABAC* cabac, const HevcSliceFields& slice);
 
+// No encoder begins with an offset beyond the range, and bypass bins would come out beyond theirs. The reader is then
+// put past the end of its data, which fails the CTU.
+inline void hevc_restart(CabacReader& reader, int64_t past_end) {
+  reader.Restart(past_end);
+  if (reader.Offset() >= 510) reader.Restart(0);
+}
+
 // Counts bypass bins of 1, up to most.
 inline int hevc_bypass_unary(CabacReader& reader, int most) {
   int count = 0;

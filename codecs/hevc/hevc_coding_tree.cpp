@@ -43,7 +43,7 @@ void read_pcm_samples(HEVCDEC_LOCAL_CONTEXT& lc) {
   const int bytes = size * size * (2 * ctx.sps.pcm_bit_depth + ctx.sps.pcm_bit_depth_chroma) / 16;
   CabacReader reader(lc.cabac);
   const int64_t start = reader.NextByte();
-  reader.Restart(start + bytes);
+  hevc_restart(reader, start + bytes);
   if (start + bytes > 0) {
     lc.failed = true;
     return;

@@ -33,16 +33,19 @@ class Layout {
   HEVCDEC_HANDLE* Carve() {
     NextBuffer();
     HEVCDEC_HANDLE* handle = Make<HEVCDEC_HANDLE>();
+    // Away from their planes, whose pages stay untouched.
+    const int pictures = limits_.max_refs + plan_.group_count + 1;
+    for (int slot = 0; slot < pictures; ++slot)
+      if (HEVCDEC_PICTURE* picture = Make<HEVCDEC_PICTURE>()) handle->dpb[handle->dpb_size++] = picture;
     for (int group = 0; group < plan_.group_count; ++group) {
       if (group > 0) NextBuffer();
       HEVCDEC_CONTEXT* ctx = CarveGroup(handle);
       if (handle) handle->groups[group].ctx = ctx;
     }
-    const int pictures = limits_.max_refs + plan_.group_count + 1;
     for (int slot = 0; slot < pictures; ++slot) {
       if (slot == 0 || carver_.Needed() > kFullPictureBuffer) NextBuffer();
-      HEVCDEC_PICTURE* picture = CarvePicture(slot);
-      if (handle) handle->dpb[handle->dpb_size++] = picture;
+      HEVCDEC_PICTURE counted;
+      CarvePicture(handle ? *handle->dpb[slot] : counted, slot);
     }
     needed[buffer_] = static_cast<uint32_t>(carver_.Needed());
     return handle;
@@ -100,14 +103,10 @@ class Layout {
     return start ? start + kPlaneLead : nullptr;
   }
 
-  HEVCDEC_PICTURE* CarvePicture(int slot) {
-    HEVCDEC_PICTURE counted;
-    HEVCDEC_PICTURE* made = Make<HEVCDEC_PICTURE>();
-    HEVCDEC_PICTURE& picture = made ? *made : counted;
+  void CarvePicture(HEVCDEC_PICTURE& picture, int slot) {
     picture.slot = static_cast<int8_t>(slot);
     picture.motion_field = carver_.Take<HevcColMotion>(Blocks(limits_.width, 4) * Blocks(limits_.height, 4));
     for (int c = 0; c < 3; ++c) picture.data[c] = TakeRows(c, limits_.height8() >> (c > 0));
-    return made;
   }
 
   const HevcLimits& limits_;

@@ -173,7 +173,8 @@ void HEVCDEC_keep_unit_neighbours(HEVCDEC_LOCAL_CONTEXT& lc) {
   for (size_t i = 0; i < kNeighbours; ++i) lc.unit_neighbours[i] = near[i] ? *near[i] : HEVCDEC_MV_FIELD{};
 }
 
-HevcMotion HEVCDEC_luma_mv_merge_mode(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock& block, int part_idx, int merge_idx) {
+void HEVCDEC_luma_mv_merge_mode(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock& block, int part_idx, int merge_idx,
+                                HevcMotion* motion) {
   HevcBlock merged = block;
   Neighbours near;
   if (hevc_shares_merge_list(lc)) {
@@ -183,12 +184,11 @@ HevcMotion HEVCDEC_luma_mv_merge_mode(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock
   } else {
     near = merge_neighbours(lc, block, part_idx);
   }
-  HevcMotion motion = merge_candidate(lc, merged, near, merge_idx);
-  if (block.width + block.height == 12 && motion.Uses(0)) {
-    motion.mv[1] = {};
-    motion.ref_idx[1] = -1;
+  *motion = merge_candidate(lc, merged, near, merge_idx);
+  if (block.width + block.height == 12 && motion->Uses(0)) {
+    motion->mv[1] = {};
+    motion->ref_idx[1] = -1;
   }
-  return motion;
 }
 
 HevcMv HEVCDEC_luma_mv_mvp_mode(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock& block, int list, int ref_idx,

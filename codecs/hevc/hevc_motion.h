@@ -5,7 +5,8 @@
 // The prediction of motion from a block's neighbours and from the collocated picture.
 
 // The vectors and reference indices of a merge candidate.
-HevcMotion HEVCDEC_luma_mv_merge_mode(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock& block, int part_idx, int merge_idx);
+void HEVCDEC_luma_mv_merge_mode(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock& block, int part_idx, int merge_idx,
+                                HevcMotion* motion);
 HevcMv HEVCDEC_luma_mv_mvp_mode(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock& block, int list, int ref_idx, int mvp_flag);
 
 // Whether the blocks of the coding unit take their candidates from the list of the whole unit. Its neighbours must then

@@ -4,9 +4,13 @@
 #include "common/StartCode.h"
 
 std::optional<HevcNalUnit> HEVCDEC_get_one_nalu(std::span<const uint8_t>* stream) {
-  const size_t start = zelvo::FindStartCode(*stream) + 3;
-  if (start + HevcNalHeader::kSize > stream->size()) return std::nullopt;
-  const size_t next = zelvo::FindStartCode(*stream, start);
+  size_t start;
+  size_t next = zelvo::FindStartCode(*stream);
+  do {  // Packers put a start code in front of units that have one.
+    start = next + 3;
+    if (start + HevcNalHeader::kSize > stream->size()) return std::nullopt;
+    next = zelvo::FindStartCode(*stream, start);
+  } while (next == start || (next == start + 1 && (*stream)[start] == 0));
   // No unit ends in a zero byte: those belong to the byte stream.
   size_t end = next;
   while (end > start && (*stream)[end - 1] == 0) --end;

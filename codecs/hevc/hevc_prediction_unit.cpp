@@ -59,7 +59,7 @@ HevcMotion read_motion(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock& block) {
 // ---- Edge strengths ----
 
 // Whether two blocks show different pictures, or the same from a sample apart. The lists may be paired either way.
-bool HEVCDEC_boundary_strength(const HevcMotion& p, const HevcMotion& q) {
+[[gnu::always_inline]] inline bool HEVCDEC_boundary_strength(const HevcMotion& p, const HevcMotion& q) {
   const auto apart = [&](int in_p, int in_q) {
     const auto x = static_cast<unsigned>(p.mv[in_p].x - q.mv[in_q].x + 3);
     const auto y = static_cast<unsigned>(p.mv[in_p].y - q.mv[in_q].y + 3);
@@ -99,8 +99,12 @@ bool HEVCDEC_hls_prediction_unit(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock& blo
     if (lc.cu.skip || reader.Decision(kHevcMergeFlag))
       merge_idx = HEVCDEC_merge_idx_decode(reader, ctx.sh.max_num_merge_cand);
   }
-  HevcMotion motion =
-      merge_idx >= 0 ? HEVCDEC_luma_mv_merge_mode(lc, block, part_idx, merge_idx) : read_motion(lc, block);
+  HevcMotion motion;
+  if (merge_idx >= 0) {
+    HEVCDEC_luma_mv_merge_mode(lc, block, part_idx, merge_idx, &motion);
+  } else {
+    motion = read_motion(lc, block);
+  }
 
   HevcColMotion col = {{motion.mv[0], motion.mv[1]}, {kHevcNoReference, kHevcNoReference}};
   for (int list = 0; list < 2; ++list) {
@@ -110,10 +114,11 @@ bool HEVCDEC_hls_prediction_unit(HEVCDEC_LOCAL_CONTEXT& lc, const HevcBlock& blo
     motion.slot[list] = ref.picture->slot;
     col.distance[list] = ref.distance;
   }
-  HEVCDEC_predict_inter(lc, block, motion);
   mark_motion_edge<kHevcVerticalEdge>(lc, block, motion);
   mark_motion_edge<kHevcHorizontalEdge>(lc, block, motion);
   hevc_store_block(lc, block, motion, kHevcDc);
   if (ctx.sps.sps_temporal_mvp_enabled_flag) hevc_store_col_motion(ctx, block, col);
+  // Last, or the loads above would wait until its samples have left the store buffer.
+  HEVCDEC_predict_inter(lc, block, motion);
   return merge_idx >= 0;
 }

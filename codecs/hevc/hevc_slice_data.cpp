@@ -50,6 +50,29 @@ void HEVCDEC_cabac_init(HEVCDEC_LOCAL_CONTEXT& lc, const HevcCtbCursor& at, unsi
   }
 }
 
+// Pictures don't fit into the cache, and blocks cross too many rows for the processor to guess what comes next. Most of
+// it comes from about the same place in the nearest references. Inlined, or the compiler drops it as without effect.
+[[gnu::always_inline]] inline void prefetch_ahead(const HEVCDEC_CONTEXT& ctx, const HevcCtbCursor& at) {
+  constexpr int kLine = 64;
+  const int lists = kHevcI - ctx.sh.slice_type;
+  for (int c = 0; c < 3; ++c) {
+    const int half = c > 0;
+    const int log2_size = ctx.sps.log2_ctb_size - half;
+    const int bytes = 1 << (log2_size + ctx.sps.sample_shift);
+    const ptrdiff_t stride = ctx.linesize[half];
+    const int top = at.y << log2_size;
+    const int rows = std::min(1 << log2_size, (ctx.sps.height >> half) - top);
+    if (at.x * bytes % kLine != 0) continue;
+    for (int x = at.x * bytes + 2 * kLine, end = x + bytes; x < end && x < stride; x += kLine) {
+      for (int list = -1; list < lists; ++list) {
+        const HEVCDEC_PICTURE& picture = list < 0 ? *ctx.current_picture : *ctx.ref_pic_list[list][0].picture;
+        const uint8_t* line = picture.data[c] + top * stride + x;
+        for (int y = 0; y < rows; ++y) __builtin_prefetch(line + y * stride, 0, 2);
+      }
+    }
+  }
+}
+
 // Blocks have marked all four of their edges. Now the CTB takes over those of its neighbours and drops what is not
 // to be filtered.
 void settle_edges(const HEVCDEC_LOCAL_CONTEXT& lc, const HevcCtbCursor& at) {
@@ -84,6 +107,7 @@ HevcCtuEnd HEVCDEC_decode_ctu(HEVCDEC_LOCAL_CONTEXT& lc, const HevcCtbCursor& at
   HEVCDEC_CONTEXT& ctx = *lc.ctx;
   const int log2_size = ctx.sps.log2_ctb_size;
   lc.failed = false;
+  prefetch_ahead(ctx, at);
   const unsigned available = HEVCDEC_decode_neighbour(lc, at);
   HEVCDEC_cabac_init(lc, at, available);
   HEVCDEC_sao_param(lc, available);
@@ -113,7 +137,7 @@ bool HEVCDEC_decode_one_slice(HEVCDEC_CONTEXT* ctx) {
     if (starts_substream(ctx->pps, at)) {
       CabacReader reader(lc.cabac);
       reader.Terminal();  // end_of_subset_one_bit
-      reader.Restart(reader.NextByte());
+      hevc_restart(reader, reader.NextByte());
     }
   }
 }

@@ -34,7 +34,6 @@ constexpr int kHevcMostCtbsASide = (kHevcLongestSide >> kHevcMinLog2Ctb) + 1;
 // ---- NAL units ----
 
 enum HevcNalType : int {
-  kHevcTrailR = 1,
   kHevcRadlN = 6,
   kHevcRaslN = 8,
   kHevcRaslR = 9,

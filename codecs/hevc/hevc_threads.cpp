@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <chrono>
 #include <exception>
 
 #include "codecs/hevc/hevc_decoder.h"
@@ -32,6 +33,7 @@ int32_t HEVCDEC_DecodeOneFrame_MT(HEVCDEC_HANDLE* handle, uint64_t ticket) {
     HEVCDEC_thread_report_failure(ctx->current_picture);
     result = kFatal;
   }
+  handle->called_back = ticket + 1;
   if (handle->callback && !handle->reset_flag) handle->callback(result, ctx->record, handle, 0, handle->callback_user);
   {
     const std::lock_guard lock(handle->order_mutex);
@@ -40,6 +42,15 @@ int32_t HEVCDEC_DecodeOneFrame_MT(HEVCDEC_HANDLE* handle, uint64_t ticket) {
   handle->groups[(ticket + 1) % groups].cond.notify_one();
   handle->finished_cond.notify_all();
   return result;
+}
+
+// A caller that was refused tries again when the callback wakes it, a moment before that thread is free; refused once
+// more, it would sleep. The wait has an end because the callback may be waiting for the caller.
+bool oldest_finishes(HEVCDEC_HANDLE* handle) {
+  std::unique_lock lock(handle->order_mutex);
+  const uint64_t oldest = handle->submitted - static_cast<uint64_t>(handle->plan.group_count);
+  return handle->called_back > oldest &&
+         handle->finished_cond.wait_for(lock, std::chrono::milliseconds(1), [&] { return handle->finished > oldest; });
 }
 
 void frame_worker_thread(HEVCDEC_HANDLE* handle, int index) {
@@ -81,7 +92,7 @@ bool HEVCDEC_thread_sleep_for_progress(HEVCDEC_PICTURE* picture, int32_t rows) {
 bool HEVCDEC_submit(HEVCDEC_HANDLE* handle, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record) {
   const uint64_t ticket = handle->submitted;
   const auto groups = static_cast<uint64_t>(handle->plan.group_count);
-  if (ticket - handle->finished == groups) return false;
+  if (ticket - handle->finished == groups && !oldest_finishes(handle)) return false;
   HEVCDEC_THREAD_GROUP& group = handle->groups[ticket % groups];
   HEVCDEC_set_up_access_unit(group.ctx, record);
   {

@@ -284,11 +284,12 @@ struct HEVCDEC_HANDLE {
   HEVCDEC_PICTURE* dpb[kHevcMaxPictures];
   int dpb_size = 0;
 
-  // Access unit n goes to group n % group_count. Both counts change under the mutex.
+  // Access unit n goes to group n % group_count. submitted and finished change under the mutex.
   std::mutex order_mutex;
   std::condition_variable finished_cond;
   uint64_t submitted = 0;
   std::atomic<uint64_t> finished = 0;
+  std::atomic<uint64_t> called_back = 0;  // counts a callback from its start
   bool stop_flag = false;
   HEVCDEC_THREAD_GROUP groups[kHevcMaxThreads];
 

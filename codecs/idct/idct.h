@@ -8,7 +8,7 @@
 namespace idct {
 
 // 32-bit butterflies. Results lie in -256 to 255.
-void integer_transform(int16_t* block);
+void idct_int32(int16_t* block);
 
 // What the packed transform adds to the sums of each row before it scales them down.
 using Rounders = std::array<int32_t, 8>;

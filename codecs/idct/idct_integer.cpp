@@ -46,7 +46,7 @@ void pass(int16_t* values, Narrow narrow) {
 
 }  // namespace
 
-void integer_transform(int16_t* block) {
+void idct_int32(int16_t* block) {
   for (int y = 0; y < 8; ++y) pass<1, 0, 8>(block + 8 * y, [](int value) { return static_cast<int16_t>(value); });
   for (int x = 0; x < 8; ++x) {
     pass<8, 3, 14>(block + x, [](int value) { return static_cast<int16_t>(std::clamp(value, -256, 255)); });

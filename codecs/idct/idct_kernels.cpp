@@ -45,7 +45,7 @@ BlockKernels block_kernels([[maybe_unused]] unsigned features) {
     return {write_lanes<Output::kStore>, write_lanes<Output::kStoreAboveGrey>, write_lanes<Output::kAdd>};
   }
 #endif
-  return kPlain<integer_transform>;
+  return kPlain<idct_int32>;
 }
 
 BlockKernels plain_packed_kernels() {

@@ -1,14 +1,13 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <span>
 
 #include "codecs/jpeg_decoder/jpeg_huffman.h"
 #include "codecs/jpeg_decoder/jpeg_kernels.h"
+#include "codecs/support/scans.h"
 #include "common/ByteReader.h"
 #include "common/Codec.h"
-#include "common/JpegTables.h"
 
 constexpr int kJpegPlanes = 3;
 constexpr uint32_t kJpegSampling420 = 0x22111100;
@@ -16,12 +15,7 @@ constexpr uint32_t kJpegSamplingGrey = 0x11000000;
 constexpr uint32_t kJpegMidGrey = 1024;  // as a DC coefficient
 constexpr int32_t kJpegWatermarkBytes = 1'000'000;
 
-// The raster index of each zigzag position.
-inline constexpr std::array<uint8_t, 64> JPGDEC_ZIGZAG_TBL = [] {
-  std::array<uint8_t, 64> order = {};
-  for (uint8_t i = 0; i < 64; ++i) order[std_zigzag_position[i]] = i;
-  return order;
-}();
+inline constexpr const scans::Scan& JPGDEC_ZIGZAG_TBL = scans::kZigzag;
 
 constexpr uint32_t JpegCount(uint32_t samples, uint32_t unit) {
   return (samples + unit - 1) / unit;
@@ -102,7 +96,7 @@ struct JPGDEC_CTX {
   JpegFrameHeader frame;
   bool sof_seen;
   bool progressive;
-  unsigned scanned;  // a bit for each component
+  unsigned scanned;  // a bit for each component whose DC has come: without that there is no picture
   JpegPlane planes[kJpegPlanes];
 
   bool wm_enable;

@@ -6,6 +6,7 @@
 #include "codecs/support/carver.h"
 #include "codecs/support/watermark.h"
 #include "common/JpegHeader.h"
+#include "common/JpegTables.h"
 
 namespace {
 

@@ -35,8 +35,12 @@ uint32_t read_header(const JPGDEC_CTX* ctx, zelvo::ByteReader& in, JpegScan* sca
   return in.Ok() ? kCodecOk : kCodecDamagedData;
 }
 
+bool codes_dc(const JpegScan& scan, bool progressive) {
+  return !progressive || (scan.ss == 0 && scan.ah == 0);
+}
+
 bool has_its_tables(const JpegScan& scan, bool progressive) {
-  const bool uses_dc = !progressive || (scan.ss == 0 && scan.ah == 0), uses_ac = !progressive || scan.ss != 0;
+  const bool uses_dc = codes_dc(scan, progressive), uses_ac = !progressive || scan.ss != 0;
   for (int k = 0; k < scan.count; ++k) {
     if ((uses_dc && !scan.scan_dc_tbl[k]->defined) || (uses_ac && !scan.scan_ac_tbl[k]->defined)) return false;
   }
@@ -54,6 +58,6 @@ uint32_t JPGDEC_decode_sos(JPGDEC_CTX* ctx, zelvo::ByteReader& in) {
   if (!(ctx->progressive ? JPGDEC_decode_progressive : JPGDEC_decode_sequential)(ctx, scan, bs))
     return kCodecDamagedData;
   in.Skip(static_cast<size_t>(bs.Position() - data));
-  for (int k = 0; k < scan.count; ++k) ctx->scanned |= 1u << scan.scan_comp[k];
+  for (int k = 0; k < scan.count && codes_dc(scan, ctx->progressive); ++k) ctx->scanned |= 1u << scan.scan_comp[k];
   return kCodecOk;
 }

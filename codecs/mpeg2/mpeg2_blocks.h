@@ -81,7 +81,7 @@ template <const auto& SIZES>
 }  // namespace mpeg2
 
 [[gnu::always_inline]] inline int MP2DEC_get_Luma_DC_diff(BitWindow& bits) {
-  return mpeg2::read_dc_differential<mpeg2::kLumaDcSizes>(bits);
+  return mpeg2::read_dc_differential<mpeg2::MP2DEC_DC_LUM>(bits);
 }
 
 [[gnu::always_inline]] inline int MP2DEC_get_Chroma_DC_diff(BitWindow& bits) {

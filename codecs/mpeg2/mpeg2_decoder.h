@@ -8,6 +8,7 @@
 
 #include "codecs/mpeg2/mpeg2.h"
 #include "codecs/mpeg2/mpeg2_kernels.h"
+#include "codecs/support/delivery.h"
 
 // The state of a decoder, and the steps of decoding down to the slice.
 
@@ -49,13 +50,6 @@ using OutputPlanes = _VEK_VIDEO_DECODER_PICTURE_PLANES;
 struct FrameStore {
   Planes planes = {};
   bool cleared = false;  // happens at its first use
-};
-
-// Where MP2DEC_Decode puts a frame.
-struct Delivery {
-  static constexpr int kSkip = -1;
-  int triplet = 0;
-  int ready = 1;
 };
 
 }  // namespace mpeg2
@@ -122,9 +116,9 @@ struct MP2DEC_CTX {
   int lines_out = 0;
 
   // Of MP2DEC_Decode
-  int b_pic_count = 0;
+  uint32_t b_pic_count = 0;
   uint32_t b_decode_mask = 3;
-  mpeg2::Delivery delivery;
+  GroupDelivery delivery;
 
   uint32_t detect_watermark = 0;
   int32_t b_decode_num = 2;
@@ -153,4 +147,3 @@ bool MP2DEC_decode_slices(MP2DEC_CTX& ctx);
 // Brings out_frame up to date above this line of the display frame; what lies below may still change.
 void MP2DEC_output_lines(MP2DEC_CTX& ctx, int end);
 void MP2DEC_get_display_frame(MP2DEC_CTX& ctx, const mpeg2::OutputPlanes& planes);
-mpeg2::Delivery MP2DEC_config_output(uint32_t picture_coding_type, uint32_t mask, int b_pic_count, int mode);

@@ -81,6 +81,11 @@ int32_t MP2DEC_get_hdr(MP2DEC_CTX& ctx) {
   return result;
 }
 
+void MP2DEC_config_output(MP2DEC_CTX& ctx, int mode) {
+  ctx.b_pic_count = ctx.is_b() ? ctx.b_pic_count + 2 : 0;
+  ctx.delivery = GroupDelivery::Of(ctx.is_p(), ctx.is_b(), ctx.b_decode_mask, ctx.b_pic_count, mode);
+}
+
 int32_t MP2DEC_decode_rawstream(MP2DEC_CTX& ctx, std::span<const MP2DEC_DATA_UNIT> units, int mode,
                                 const OutputPlanes* triplets) {
   int32_t ready = 0;
@@ -91,11 +96,8 @@ int32_t MP2DEC_decode_rawstream(MP2DEC_CTX& ctx, std::span<const MP2DEC_DATA_UNI
     if (result == kCodecOk) continue;
     if (result != kPictureBegun) return result;
 
-    if (!ctx.second_field) {
-      ctx.b_pic_count = ctx.is_b() ? std::min(ctx.b_pic_count + 2, 4) : 0;
-      ctx.delivery = MP2DEC_config_output(ctx.picture_coding_type, ctx.b_decode_mask, ctx.b_pic_count, mode);
-    }
-    if (ctx.delivery.triplet == Delivery::kSkip) {
+    if (!ctx.second_field) MP2DEC_config_output(ctx, mode);
+    if (ctx.delivery.triplet == GroupDelivery::kSkip) {
       end_picture(ctx);
       continue;
     }

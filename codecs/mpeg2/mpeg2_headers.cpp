@@ -96,7 +96,7 @@ void MP2DEC_picture_coding_extension(MP2DEC_CTX& ctx, BitReader& bits) {
   ctx.concealment_motion_vectors = bits.Flag();
   ctx.q_scale_type = bits.Flag();
   ctx.intra_vlc_format = bits.Flag();
-  ctx.scan = bits.Flag() ? MP2DEC_ALTERNATE_SCAN : MP2DEC_ZIGZAG;
+  ctx.scan = (bits.Flag() ? MP2DEC_ALTERNATE_SCAN : MP2DEC_ZIGZAG).data();
   if (ctx.place == Place::kAfterPictureHeader) ctx.place = Place::kBeforeSlices;
 }
 
@@ -145,7 +145,7 @@ std::optional<Unit> MP2DEC_next_start_code(MP2DEC_BITSTREAM& stream) {
 void MP2DEC_default_sequence(MP2DEC_CTX& ctx) {
   default_matrices(ctx);
   ctx.mb_height = ctx.store_height / 16;
-  ctx.scan = MP2DEC_ZIGZAG;
+  ctx.scan = MP2DEC_ZIGZAG.data();
 }
 
 int32_t MP2DEC_parse_header(MP2DEC_CTX& ctx, const Unit& unit) {

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 #include "codecs/mpeg2/mpeg2_decoder.h"
@@ -35,16 +34,4 @@ void MP2DEC_output_lines(MP2DEC_CTX& ctx, int end) {
 
 void MP2DEC_get_display_frame(MP2DEC_CTX& ctx, const OutputPlanes& planes) {
   copy_display_lines(ctx, planes, 0, ctx.height);
-}
-
-Delivery MP2DEC_config_output(uint32_t picture_coding_type, uint32_t mask, int b_pic_count, int mode) {
-  if (mode == 0 || picture_coding_type == kIntraPicture) return {};
-  // The wanted B pictures fill the triplets from the first on, and the P picture waits behind them.
-  const uint32_t wanted = mode == 1 ? mask & 1 : mask;
-  const int count = std::popcount(wanted);
-  if (picture_coding_type == kPredictedPicture) return {count, count == 0};
-  const uint32_t own = mode == 2 && b_pic_count >= 3 ? 2 : 1;
-  if (!(wanted & own)) return {Delivery::kSkip, 0};
-  const int triplet = std::popcount(wanted & (own - 1));
-  return {triplet, triplet == count - 1 ? count + 1 : 0};
 }

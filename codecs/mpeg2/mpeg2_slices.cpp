@@ -66,13 +66,13 @@ Picture set_up_picture(MP2DEC_CTX& ctx) {
 }
 
 [[gnu::always_inline]] inline int MP2DEC_get_mb_type(BitWindow& bits, uint32_t picture_coding_type) {
-  if (picture_coding_type == kBidirectionalPicture) return vlc::Table<kBTypes, 6>::Read(bits);
-  if (picture_coding_type == kPredictedPicture) return vlc::Table<kPTypes, 6>::Read(bits);
+  if (picture_coding_type == kBidirectionalPicture) return vlc::Table<MP2DEC_BMB, 6>::Read(bits);
+  if (picture_coding_type == kPredictedPicture) return vlc::Table<MP2DEC_PMB, 6>::Read(bits);
   return vlc::Table<kITypes, 2>::Read(bits);
 }
 
 [[gnu::always_inline]] inline unsigned MP2DEC_get_cbp(BitWindow& bits) {
-  return static_cast<unsigned>(vlc::Table<kPatterns, 9>::Read(bits));
+  return static_cast<unsigned>(vlc::Table<MP2DEC_CBP, 9>::Read(bits));
 }
 
 // The motion of a macroblock that says nothing about it: one vector, and in a field from that of the same parity.

@@ -2,33 +2,15 @@
 
 #include <cstdint>
 
+#include "codecs/support/scans.h"
 #include "codecs/support/vlc.h"
 
 // The tables of ISO/IEC 13818-2, by their numbers there.
 
-// clang-format off
-// The raster index of each place in a scan.
-inline constexpr uint8_t MP2DEC_ZIGZAG[64] = {
-     0,  1,  8, 16,  9,  2,  3, 10,
-    17, 24, 32, 25, 18, 11,  4,  5,
-    12, 19, 26, 33, 40, 48, 41, 34,
-    27, 20, 13,  6,  7, 14, 21, 28,
-    35, 42, 49, 56, 57, 50, 43, 36,
-    29, 22, 15, 23, 30, 37, 44, 51,
-    58, 59, 52, 45, 38, 31, 39, 46,
-    53, 60, 61, 54, 47, 55, 62, 63,
-};
-inline constexpr uint8_t MP2DEC_ALTERNATE_SCAN[64] = {
-     0,  8, 16, 24,  1,  9,  2, 10,
-    17, 25, 32, 40, 48, 56, 57, 49,
-    41, 33, 26, 18,  3, 11,  4, 12,
-    19, 27, 34, 42, 50, 58, 35, 43,
-    51, 59, 20, 28,  5, 13,  6, 14,
-    21, 29, 36, 44, 52, 60, 37, 45,
-    53, 61, 22, 30,  7, 15, 23, 31,
-    38, 46, 54, 62, 39, 47, 55, 63,
-};
+inline constexpr const scans::Scan& MP2DEC_ZIGZAG = scans::kZigzag;
+inline constexpr const scans::Scan& MP2DEC_ALTERNATE_SCAN = scans::kAlternateVertical;
 
+// clang-format off
 // In raster order.
 inline constexpr uint8_t MP2DEC_DEFAULT_INTRA_Q_M[64] = {
      8, 16, 19, 22, 26, 27, 29, 34,
@@ -68,11 +50,11 @@ enum MacroblockFlag { kIntra = 1, kPattern = 2, kBackward = 4, kForward = 8, kQu
 inline constexpr vlc::Code kITypes[] = {
     {"1", kIntra}, {"01", kQuant | kIntra},
 };
-inline constexpr vlc::Code kPTypes[] = {
+inline constexpr vlc::Code MP2DEC_PMB[] = {
     {"1", kForward | kPattern}, {"01", kPattern}, {"001", kForward}, {"0001 1", kIntra},
     {"0001 0", kQuant | kForward | kPattern}, {"0000 1", kQuant | kPattern}, {"0000 01", kQuant | kIntra},
 };
-inline constexpr vlc::Code kBTypes[] = {
+inline constexpr vlc::Code MP2DEC_BMB[] = {
     {"10", kForward | kBackward}, {"11", kForward | kBackward | kPattern}, {"010", kBackward},
     {"011", kBackward | kPattern}, {"0010", kForward}, {"0011", kForward | kPattern}, {"0001 1", kIntra},
     {"0001 0", kQuant | kForward | kBackward | kPattern}, {"0000 11", kQuant | kForward | kPattern},
@@ -80,7 +62,7 @@ inline constexpr vlc::Code kBTypes[] = {
 };
 
 // B-9. Nine zeros are no code, and read as nothing coded.
-inline constexpr vlc::Code kPatterns[] = {
+inline constexpr vlc::Code MP2DEC_CBP[] = {
     {"0000 0000 1", 0}, {"0101 1", 1}, {"0100 1", 2}, {"0011 01", 3}, {"1101", 4}, {"0010 111", 5}, {"0010 011", 6},
     {"0001 1111", 7}, {"1100", 8}, {"0010 110", 9}, {"0010 010", 10}, {"0001 1110", 11}, {"1001 1", 12},
     {"0001 1011", 13}, {"0001 0111", 14}, {"0001 0011", 15}, {"1011", 16}, {"0010 101", 17}, {"0010 001", 18},
@@ -107,7 +89,7 @@ inline constexpr vlc::Code kDualPrimeOffsets[] = {
 };
 
 // B-12 and B-13
-inline constexpr vlc::Code kLumaDcSizes[] = {
+inline constexpr vlc::Code MP2DEC_DC_LUM[] = {
     {"100", 0}, {"00", 1}, {"01", 2}, {"101", 3}, {"110", 4}, {"1110", 5}, {"1111 0", 6}, {"1111 10", 7},
     {"1111 110", 8}, {"1111 1110", 9}, {"1111 1111 0", 10}, {"1111 1111 1", 11},
 };

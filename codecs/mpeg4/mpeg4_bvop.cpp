@@ -49,12 +49,13 @@ class BVop {
 
   bool decode() {
     while (!walk_.done()) {
-      if (walk_.x == 0) forget_predictors();
+      if (walk_.x == 0) forward_predictors_ = backward_predictors_ = {};
       // Skipped macroblocks have no bits, so those that end a packet lie behind the next one's header.
       const int packet = walk_.packet_ahead();
       if (packet >= 0 && (packet <= walk_.number || !skipped(walk_.number))) {
         if (!walk_.enter_packet(packet)) return false;
-        if (packet > 0) forget_predictors();
+        // Those of the bottom field carry over, against the standard: ffmpeg encodes and decodes them so.
+        if (packet > 0) forward_predictors_[0] = backward_predictors_[0] = {};
       } else if (skipped(walk_.number)) {
         const int row_end = walk_.number + walk_.left_in_row(), end = packet < 0 ? row_end : std::min(packet, row_end);
         int next = walk_.number + 1;
@@ -73,7 +74,6 @@ class BVop {
   using Predictors = std::array<MP4DEC_VECTOR, 2>;
 
   bool skipped(int number) const { return dec_.prev_mb_info[number].mode == kMpeg4NotCoded; }
-  void forget_predictors() { forward_predictors_ = backward_predictors_ = {}; }
 
   bool decode_macroblock() {
     if (bits_.Flag()) return predict_direct({});  // modb: nothing more is said
@@ -150,16 +150,23 @@ class BVop {
         scaled.backward.y *= 2;
         set(2 * parity, scaled);
       }
-    } else if (colocated.mode == kMpeg4Inter4V || dec_.quarter_sample) {
-      // With quarter samples four blocks differ from one even if their vectors don't.
+    } else if (colocated.mode == kMpeg4Inter4V) {
       forward.kind = backward.kind = MP4DEC_MOTION::kFourVectors;
       for (int block = 0; block < 4; ++block) set(block, scale_direct(vectors[block], delta, distances));
     } else {
-      set(0, scale_direct(vectors[0], delta, distances));
+      const DirectVectors scaled = scale_direct(vectors[0], delta, distances);
+      forward = four_times(scaled.forward);
+      backward = four_times(scaled.backward);
     }
     predict_forward(forward);
     MP4DEC_inter_mc(walk_, backward, dec_.last_ref, dec_.kernels.add);
     return true;
+  }
+
+  // Four blocks with the same vector are one, except to the quarter-sample filter, which mirrors at their ends.
+  MP4DEC_MOTION four_times(MP4DEC_VECTOR v) const {
+    const bool filtered = dec_.quarter_sample && (v.x | v.y) & 3;
+    return {{v, v, v, v}, filtered ? MP4DEC_MOTION::kFourVectors : MP4DEC_MOTION::kOneVector};
   }
 
   void predict_forward(const MP4DEC_MOTION& motion) {

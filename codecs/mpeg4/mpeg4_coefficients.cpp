@@ -77,7 +77,7 @@ template <bool MPEG>
 bool read_inter_blocks(BitWindow& shared_bits, int16_t* block, int count, int scan, int quant, const uint16_t* matrix) {
   BitWindow bits = shared_bits;
   bits.Refill();
-  const uint8_t* const order = MP4DEC_SCAN[scan];
+  const uint8_t* const order = MP4DEC_SCAN[scan].data();
   const int step = 2 * quant, offset = (quant - 1) | 1;
   for (; count > 0; --count, block += 64) {
     int parity = 0;
@@ -99,11 +99,19 @@ bool read_inter_blocks(BitWindow& shared_bits, int16_t* block, int count, int sc
   return true;
 }
 
+int MP4DEC_get_dc_size_lum(BitWindow& bits) {
+  return vlc::Table<MP4DEC_DC_LUMA, 8>::Read(bits);
+}
+
+int MP4DEC_get_dc_size_chrom(BitWindow& bits) {
+  return vlc::Table<MP4DEC_DC_CHROMA, 8>::Read(bits);
+}
+
 }  // namespace
 
 bool MP4DEC_get_dc_difference(BitWindow& bits, bool luma, int16_t& difference) {
   bits.Refill();
-  const int size = luma ? vlc::Table<MP4DEC_DC_LUMA, 8>::Read(bits) : vlc::Table<MP4DEC_DC_CHROMA, 8>::Read(bits);
+  const int size = luma ? MP4DEC_get_dc_size_lum(bits) : MP4DEC_get_dc_size_chrom(bits);
   if (size < 0) return false;
   const bool positive = bits.Peek(1);
   const auto value = static_cast<int>(bits.Read(static_cast<unsigned>(size)));
@@ -115,7 +123,7 @@ bool MP4DEC_get_dc_difference(BitWindow& bits, bool luma, int16_t& difference) {
 bool MP4DEC_intra_block_vld(BitWindow& shared_bits, int16_t* block, int scan, int start) {
   BitWindow bits = shared_bits;
   bits.Refill();
-  const uint8_t* const order = MP4DEC_SCAN[scan];
+  const uint8_t* const order = MP4DEC_SCAN[scan].data();
   Event event = {};
   for (int place = start; !event.last; ++place) {
     if (!read_event<MP4DEC_INTRA_VLD_CODE>(bits, event)) return false;

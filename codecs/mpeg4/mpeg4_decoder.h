@@ -35,19 +35,20 @@ enum MP4DEC_MODE : uint8_t {
   kMpeg4NotCoded = 16,
 };
 
-struct MP4DEC_MB_INFO {
+struct alignas(8) MP4DEC_MB_INFO {
   MP4DEC_MODE mode;
   uint8_t quant;
   uint8_t cbp;  // bit 5: the first luma block
   bool field_dct;
   bool field_pred;
   uint8_t field_ref[2];  // whence the top and the bottom field are predicted: 0 top, 1 bottom
+  uint8_t unused;        // so that a record is filled by one store
 
   bool intra() const { return mode == kMpeg4Intra || mode == kMpeg4IntraQ; }
 };
 
 // In half or quarter samples of the frame, also for a field.
-struct MP4DEC_VECTOR {
+struct alignas(4) MP4DEC_VECTOR {
   int16_t x;
   int16_t y;
 

@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <cstdlib>
+#include <cstring>
 
 #include "codecs/mpeg4/mpeg4_kernels.h"
 #include "codecs/support/cpu.h"
@@ -34,7 +34,11 @@ void MP4DEC_dequant_h263_intra_MB_c(int16_t* blocks, uint32_t quant, const uint3
 void MP4DEC_dequant_mpeg_intra_MB_c(int16_t* blocks, uint32_t quant, const uint32_t dc_scaler[2],
                                     const uint16_t* matrix) {
   dequantise(blocks, dc_scaler, [&](int16_t* block) {
-    for (int i = 0; i < 64; ++i) block[i] = saturated(block[i] * static_cast<int>(quant) * matrix[i] / 8);
+    constexpr int16_t kEmptyRow[8] = {};
+    for (int row = 0; row < 64; row += 8) {
+      if (std::memcmp(block + row, kEmptyRow, sizeof kEmptyRow) == 0) continue;
+      for (int i = row; i < row + 8; ++i) block[i] = saturated(block[i] * static_cast<int>(quant) * matrix[i] / 8);
+    }
   });
 }
 

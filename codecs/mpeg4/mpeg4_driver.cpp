@@ -4,24 +4,18 @@
 #include "codecs/mpeg4/mpeg4_decoder.h"
 #include "codecs/mpeg4/mpeg4_headers.h"
 #include "codecs/mpeg4/mpeg4_walk.h"
+#include "codecs/support/delivery.h"
 
 namespace {
 
-// Where a VOP of a group goes, and how many pictures are then ready (0: as many as before).
-struct Slot {
-  int triplet;
-  uint32_t ready;
-};
-constexpr Slot kSkipped = {-1, 0};
+// A VOP of a few bytes can stand for a whole picture, and a call gives one picture however many VOPs it has. So a call
+// decodes only so many macroblocks more than it has bits: those of four of the largest pictures.
+constexpr int64_t kMacroblocksWithoutBits = 4 * 512 * 512;
 
-Slot MP4DEC_config_output(MP4DEC_CODING_TYPE coding_type, uint32_t mask, uint32_t b_count, int mode) {
-  if (mode == 0 || coding_type == kMpeg4IVop) return {0, 1};
-  const bool first = mask & 1, second = mode == 2 && mask & 2;
-  if (coding_type == kMpeg4PVop) return first || second ? Slot{first + second, 0} : Slot{0, 1};
-  const bool is_second = mode == 2 && b_count >= 3;
-  if (!(is_second ? second : first)) return kSkipped;
-  if (first && second) return is_second ? Slot{1, 3} : Slot{0, 0};
-  return {0, 2};
+GroupDelivery MP4DEC_config_output(MP4DEC_DECODER& dec, int mode) {
+  const bool is_b = dec.coding_type == kMpeg4BVop;
+  dec.b_count = is_b ? dec.b_count + 2 : 0;
+  return GroupDelivery::Of(dec.coding_type == kMpeg4PVop, is_b, dec.b_decode_mask, dec.b_count, mode);
 }
 
 void output_filtered(MP4DEC_DECODER& dec, const MP4DEC_PLANES& planes) {
@@ -51,7 +45,7 @@ bool decode_vop(MP4DEC_DECODER& dec, const MP4DEC_PLANES& planes) {
   const bool filtered = dec.postproc_flags & (kMpeg4DeblockLuma | kMpeg4DeblockChroma);
   MP4DEC_WALK walk(dec, filtered ? nullptr : &planes);
   if (!dec.vop_coded) {
-    while (!walk.done()) walk.pass_not_coded(dec.mb_width);
+    while (!walk.done()) walk.advance(dec.mb_width);
   } else if (!kDecode[dec.coding_type](walk) || !walk.bits.Ok()) {
     std::ranges::fill(dec.blocks, 0);
     return false;
@@ -83,6 +77,7 @@ class Driver {
     uint32_t answer = kCodecOk;
     if (unit.code == kMpeg4VisualObject) answer = MP4DEC_visual_obj_hdr(dec_.bs);
     if (unit.is_layer()) answer = MP4DEC_video_obj_layer_hdr(dec_);
+    if (unit.code == kMpeg4Group) MP4DEC_group_hdr(dec_);
     if (unit.code == kMpeg4Vop) answer = take_vop();
     if (answer != kCodecOk) result_ = answer;
     return answer == kCodecOk;
@@ -91,12 +86,13 @@ class Driver {
  private:
   uint32_t take_vop() {
     if (const uint32_t answer = MP4DEC_vop_hdr(dec_); answer != kCodecOk) return answer;
-    dec_.b_count = dec_.coding_type == kMpeg4BVop ? dec_.b_count + 2 : 0;
-    const Slot slot = MP4DEC_config_output(dec_.coding_type, dec_.b_decode_mask, dec_.b_count, mode_);
-    if (slot.triplet == kSkipped.triplet) return kCodecOk;
-    uint8_t* const* const triplet = planes_ + 3 * slot.triplet;
+    const GroupDelivery delivery = MP4DEC_config_output(dec_, mode_);
+    if (delivery.triplet == GroupDelivery::kSkip) return kCodecOk;
+    allowance_ += 8 * std::ssize(dec_.unit) - dec_.macroblocks();
+    if (allowance_ < 0) return kCodecDamagedData;
+    uint8_t* const* const triplet = planes_ + 3 * delivery.triplet;
     if (!decode_vop(dec_, {triplet[0], triplet[1], triplet[2]})) return kCodecDamagedData;
-    if (slot.ready != 0) result_ = slot.ready;
+    if (delivery.ready != 0) result_ = static_cast<uint32_t>(delivery.ready);
     return kCodecOk;
   }
 
@@ -104,6 +100,7 @@ class Driver {
   const int mode_;
   uint8_t* const* const planes_;
   uint32_t result_ = 0;
+  int64_t allowance_ = kMacroblocksWithoutBits;
 };
 
 std::span<const uint8_t> bytes_of(const MP4DEC_DATA& data) {

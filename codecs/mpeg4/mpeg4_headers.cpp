@@ -103,13 +103,17 @@ bool read_fcodes(MP4DEC_DECODER& dec, uint32_t coding_type) {
          (read(dec.fcode_forward) && (coding_type != kMpeg4BVop || read(dec.fcode_backward)));
 }
 
+bool MP4DEC_check_resync_marker(MP4DEC_BITREADER& bs, unsigned extra) {
+  const auto stuffing = static_cast<unsigned>(8 - bs.Position() % 8);
+  return bs.Read(stuffing) == (1u << (stuffing - 1)) - 1 && bs.Read(17 + extra) == 1;
+}
+
 // Consumes stuffing, resync marker and macroblock number if they are there; else -1, with the reader anywhere.
 int read_packet_start(const MP4DEC_DECODER& dec, MP4DEC_BITREADER& bs) {
   const int fcode = dec.coding_type == kMpeg4IVop   ? 1
                     : dec.coding_type == kMpeg4PVop ? dec.fcode_forward
                                                     : std::max({dec.fcode_forward, dec.fcode_backward, 2});
-  const auto stuffing = static_cast<unsigned>(8 - bs.Position() % 8);
-  if (bs.Read(stuffing) != (1u << (stuffing - 1)) - 1 || bs.Read(static_cast<unsigned>(16 + fcode)) != 1) return -1;
+  if (!MP4DEC_check_resync_marker(bs, static_cast<unsigned>(fcode - 1))) return -1;
   const auto last = static_cast<uint32_t>(dec.macroblocks() - 1);
   return static_cast<int>(std::min(bs.Read(static_cast<unsigned>(std::bit_width(last))), last));
 }
@@ -171,6 +175,13 @@ uint32_t MP4DEC_video_obj_layer_hdr(MP4DEC_DECODER& dec) {
   dec.dequant_intra = mpeg_quant ? dec.kernels.dequant_mpeg_intra_MB : dec.kernels.dequant_h263_intra_MB;
   dec.inter_block_vld = mpeg_quant ? MP4DEC_inter_block_mpeg_vld : MP4DEC_inter_block_h263_vld;
   return kCodecOk;
+}
+
+// The I-VOP and the B-VOPs in front of it count their seconds from this time code. Without it, an I-VOP one second
+// after the reference before it could seem to have the same time, which direct mode refuses.
+void MP4DEC_group_hdr(MP4DEC_DECODER& dec) {
+  const uint32_t hours = dec.bs.Read(5), minutes = dec.bs.Read(6), seconds = read_behind_marker(dec.bs, 6);
+  if (dec.bs.Ok()) dec.times.time_base = (hours * 60 + minutes) * 60 + seconds;
 }
 
 uint32_t MP4DEC_vop_hdr(MP4DEC_DECODER& dec) {

@@ -119,7 +119,6 @@ bool MP4DEC_mb_intra(MP4DEC_WALK& walk, const MP4DEC_MB_INFO& mb, MP4DEC_INTRA_H
   uint32_t stride[6];
   walk.locate_blocks(mb.field_dct, dst, stride);
   dec.kernels.idct_intra(dec.blocks, dst, stride, 6);
-  dec.mvs[walk.number] = {};
   return true;
 }
 

@@ -15,6 +15,11 @@ struct MP4DEC_INTRA_HEADER {
   bool dc_has_code;
 };
 
+[[gnu::always_inline]] inline int MP4DEC_get_cbpy(BitWindow& bits, bool intra) {
+  const int pattern = vlc::Table<MP4DEC_CBPY, 6>::Read(bits);
+  return intra || pattern == vlc::kInvalid ? pattern : 15 - pattern;
+}
+
 // The header of a coded macroblock of an I- or P-VOP, from behind MCBPC up to dct_type.
 [[gnu::always_inline]] inline bool MP4DEC_read_mb_header(MP4DEC_WALK& walk, int mcbpc, MP4DEC_MB_INFO& mb,
                                                          MP4DEC_INTRA_HEADER& intra) {
@@ -23,9 +28,9 @@ struct MP4DEC_INTRA_HEADER {
   BitWindow& bits = walk.bits;
   mb.mode = static_cast<MP4DEC_MODE>(mcbpc >> 2);
   intra.ac_pred = mb.intra() && bits.Flag();
-  const int cbpy = vlc::Table<MP4DEC_CBPY, 6>::Read(bits);
+  const int cbpy = MP4DEC_get_cbpy(bits, mb.intra());
   if (cbpy == vlc::kInvalid) return false;
-  mb.cbp = static_cast<uint8_t>((mb.intra() ? cbpy : 15 - cbpy) << 2 | (mcbpc & 3));
+  mb.cbp = static_cast<uint8_t>(cbpy << 2 | (mcbpc & 3));
 
   const int running = walk.quant;
   if (mb.mode == kMpeg4InterQ || mb.mode == kMpeg4IntraQ) {

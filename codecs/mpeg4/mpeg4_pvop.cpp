@@ -53,12 +53,18 @@ class Candidates {
 bool read_motion(MP4DEC_WALK& walk, MP4DEC_MB_INFO& mb, MP4DEC_MOTION& motion) {
   const int fcode = walk.dec.fcode_forward;
   const Candidates candidates(walk);
-  MP4DEC_VECTORS& vectors = motion.vectors;
+  MP4DEC_VECTORS& vectors = walk.dec.mvs[walk.number];
   if (mb.mode == kMpeg4Inter4V) {
     motion.kind = MP4DEC_MOTION::kFourVectors;
     for (int block = 0; block < 4; ++block) {
       vectors[block] = candidates.predictor(block, vectors);
       if (!MP4DEC_get_mv(walk.bits, fcode, vectors[block])) return false;
+    }
+    motion.vectors = vectors;
+    // The standard only counts a candidate outside the packet as zero. ffmpeg, which most streams with packets, four
+    // vectors and B-VOPs come from, clears it for good, and its direct mode goes by that.
+    if (walk.number == walk.packet_start && walk.x > 0 && walk.dec.mb_info[walk.number - 1].mode == kMpeg4Inter4V) {
+      walk.dec.mvs[walk.number - 1][3] = {};
     }
     return true;
   }
@@ -72,7 +78,8 @@ bool read_motion(MP4DEC_WALK& walk, MP4DEC_MB_INFO& mb, MP4DEC_MOTION& motion) {
     if (!MP4DEC_get_mv(walk.bits, fcode, top)) return false;
     bottom = top;
   }
-  vectors = {top, top, bottom, bottom};
+  vectors[0] = vectors[1] = motion.vectors[0] = top;
+  vectors[2] = vectors[3] = motion.vectors[2] = bottom;
   return true;
 }
 
@@ -80,7 +87,7 @@ bool decode_inter(MP4DEC_WALK& walk, MP4DEC_MB_INFO& mb) {
   MP4DEC_DECODER& dec = walk.dec;
   MP4DEC_MOTION motion;
   if (!read_motion(walk, mb, motion)) return false;
-  dec.mvs[walk.number] = motion.vectors;
+
   if (!motion.still()) MP4DEC_inter_mc(walk, motion, dec.last_ref, dec.kernels.put);
   return MP4DEC_mb_decode(walk, mb.cbp, mb.field_dct);
 }
@@ -95,7 +102,7 @@ bool MP4DEC_pframe(MP4DEC_WALK& walk) {
     if (const int ones = std::countl_one(bits.Peek(32)); ones > 0) {
       const int count = std::min(ones, walk.left_in_row());
       bits.Skip(static_cast<unsigned>(count));
-      walk.pass_not_coded(count);
+      walk.advance(count);
       continue;
     }
     bits.Skip(1);

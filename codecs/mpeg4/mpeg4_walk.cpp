@@ -16,15 +16,6 @@ MP4DEC_WALK::MP4DEC_WALK(MP4DEC_DECODER& decoder, const MP4DEC_PLANES* planes)
   begin_band();
 }
 
-void MP4DEC_WALK::pass_not_coded(int count) {
-  if (reference_) {
-    std::fill_n(dec.mb_info + number, count,
-                MP4DEC_MB_INFO{kMpeg4NotCoded, static_cast<uint8_t>(quant), 0, false, false, {}});
-    std::fill_n(dec.mvs + number, count, MP4DEC_VECTORS{});
-  }
-  advance(count);
-}
-
 int MP4DEC_WALK::peek_packet() {
   dec.bs.Skip(bits.Position() - dec.bs.Position());
   return MP4DEC_peek_video_packet(dec);
@@ -56,10 +47,7 @@ void MP4DEC_WALK::lose(int count) {
       MP4DEC_need_references(dec, 1);
       MP4DEC_inter_mc(*this, {}, dec.last_ref, dec.kernels.put);
     }
-    if (reference_) {
-      dec.mb_info[number] = {};
-      dec.mvs[number] = {};
-    }
+    if (reference_) dec.mb_info[number] = {};
   }
 }
 
@@ -83,6 +71,10 @@ void MP4DEC_WALK::enter_row(int row) {
 void MP4DEC_WALK::begin_band() {
   x = 0;
   number = y * dec.mb_width;
+  if (reference_) {
+    std::fill_n(dec.mb_info + number, dec.mb_width, MP4DEC_MB_INFO{kMpeg4NotCoded, 0, 0, false, false, {}, 0});
+    std::fill_n(dec.mvs + number, dec.mb_width, MP4DEC_VECTORS{});
+  }
   // Nothing comes back to a B-picture, so all its bands can use the same memory.
   band_ = reference_ || !planes_ ? MP4DEC_band_of(dec, dec.cur, y) : dec.post;
   if (predicted_) MP4DEC_copy_band(dec, band_, MP4DEC_band_of(dec, reference_ ? dec.last_ref : dec.prev_ref, y));

@@ -7,9 +7,10 @@
 
 // The way through the macroblocks of a VOP, with its video packets, a band (a row of macroblocks) at a time.
 //
-// In P- and B-VOPs a band begins as a copy of the past reference. One long copy is much cheaper than many short ones,
-// and it brings into the cache what prediction is about to read; a macroblock that hasn't moved then needs no
-// prediction. A finished band gets its borders and is written out while it is still in the cache.
+// A band begins as if none of its macroblocks were coded, in P- and B-VOPs as a copy of the past reference. One long
+// copy is much cheaper than many short ones, and it brings into the cache what prediction is about to read; a
+// macroblock that hasn't moved then needs no prediction. A finished band gets its borders and is written out while it
+// is still in the cache.
 class MP4DEC_WALK {
  public:
   // Without planes nothing is written out, and the whole picture is left in cur.
@@ -23,7 +24,6 @@ class MP4DEC_WALK {
     x += count;
     if (x == dec.mb_width) enter_row(y + 1);
   }
-  void pass_not_coded(int count);
 
   // The macroblock with which a video packet begins at these bits; -1: none does. Refills the bits.
   int packet_ahead() {

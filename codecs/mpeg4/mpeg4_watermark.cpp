@@ -1,13 +1,14 @@
 #include <cstring>
 
 #include "codecs/mpeg4/mpeg4_decoder.h"
+#include "codecs/support/watermark.h"
 #include "common/ByteReader.h"
 
 // An encoder that marks its streams hides a record in the parities of the chroma DC levels of an I-VOP.
 
 namespace {
 
-constexpr uint32_t kHead = 6;  // magic and payload length
+constexpr uint32_t kHead = watermark::kHead;
 
 // Also when the head has shown that there is no record.
 bool finished(const MP4DEC_WATERMARK& wm) {

@@ -11,7 +11,7 @@ struct CabacTables {
   // Range of the unlikely value and, 8 bits above, the places by which it is scaled up afterwards: 16 bits for each
   // value of the two bits below the range's highest. So the state, known early, is all that a load waits for.
   uint64_t unlikely[128];
-  uint8_t next_state[256];  // 128 + state after the likely value, 127 - state after the other
+  uint16_t next_state[128];  // after the likely value and, 8 bits above, after the other
 };
 extern const CabacTables cabac_tables;
 
@@ -74,7 +74,7 @@ class CabacReader {
 
   unsigned Decision(unsigned context) { return Decision(states_ + context); }
   [[gnu::always_inline]] unsigned Decision(uint8_t* state) {
-    int32_t s = *state;
+    const unsigned s = *state;
     const uint64_t lps = cabac_tables.unlikely[s] >> (range_ >> 2 & 0x30);
     const uint32_t lps_range = static_cast<uint8_t>(lps), lps_places = static_cast<uint8_t>(lps >> 8);
     const uint32_t mps_range = range_ - lps_range, mps_places = mps_range >> 8 ^ 1;
@@ -83,11 +83,13 @@ class CabacReader {
     const int64_t unlikely = static_cast<int64_t>(scaled - low_) >> 63;
     const auto mask = static_cast<uint32_t>(unlikely);
     low_ -= scaled & static_cast<uint64_t>(unlikely);
-    range_ = mps_range + ((lps_range - mps_range) & mask);
-    s ^= static_cast<int32_t>(unlikely);
-    *state = cabac_tables.next_state[128 + s];
-    Shift(mps_places + ((lps_places - mps_places) & mask));
-    return static_cast<unsigned>(s) & 1;
+    // Both outcomes are scaled up before the choice is known: the next bin waits for the range.
+    const uint32_t mps_next = mps_range < 256 ? 2 * mps_range : mps_range;
+    range_ = mps_next ^ ((mps_next ^ lps_range << lps_places) & mask);
+    *state = static_cast<uint8_t>(cabac_tables.next_state[s] >> (mask & 8));
+    low_ <<= mps_places + ((lps_places - mps_places) & mask);
+    if (static_cast<uint32_t>(low_) == 0) Refill();
+    return (s ^ mask) & 1;
   }
 
   unsigned Bypass() { return static_cast<unsigned>(-BypassMask()); }

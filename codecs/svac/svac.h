@@ -23,6 +23,7 @@ int32_t SVAC_CreateDecoder(_VIDEO_DECODER_CREATE_PARAM_STRU* create, void** deco
 // kCodecDamagedData: incomplete, a B picture, or no refresh picture yet; the planes get what there is, down to the
 // lowest row ever decoded in its place. kCodecFatal: an enhancement layer that the decoder wasn't made for.
 // kCodecUnsupported: no sequence header, and no slice that names one.
+// Of surveillance, only what the extensions carry is written; the caller clears it.
 int32_t SVAC_DecodeOneFrame(void* decoder, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* frame,
                             SVAC_SURVEILLANCE_INFO* surveillance);
 
@@ -33,7 +34,8 @@ int32_t SVAC_InterpretSequenceHdr(const uint8_t* data, uint32_t length, _VEK_VID
 // Changes nothing: B pictures aren't decoded.
 int32_t SVAC_SetDecoderBDeblock(void* decoder, uint32_t on);
 
-// The latest reference picture, of two layers the base, for a decoder to go on from later.
+// The latest reference picture, of two layers the base, for a decoder to go on from later. That one still
+// needs the headers and a refresh slice first.
 int32_t SVAC_GetRefImageSize(void* decoder, uint32_t* size);
 int32_t SVAC_SaveRefImage(void* decoder, uint8_t* buffer);
 int32_t SVAC_UpdateRefImage(void* decoder, const uint8_t* buffer);
@@ -41,7 +43,7 @@ int32_t SVAC_UpdateRefImage(void* decoder, const uint8_t* buffer);
 uint32_t SVAC_GetDecoderVersion();
 
 // By the first slice: 0 I, 1 P, 2 B. Right for progressive sequences only: without the sequence header there is no
-// telling whether field flags come before the slice's type.
+// telling whether field flags come before the slice's type. kCodecDamagedData: no slice, or one cut before its type.
 int32_t SVAC_GetFrameType(const uint8_t* data, uint32_t length, uint32_t* type);
 
 // The base layer of the picture decoded last, laid out as SVAC_DecodeOneFrame does. 0: it has none.

@@ -19,21 +19,21 @@ constexpr int kMaxEscapeOnes = 12;
 
 }  // namespace
 
-int SvacCabacReader::other_mode() {
+int SvacCabacReader::readIntraPredMode() {
   for (int i = 0; i < 3; ++i) {
     if (bin(kMode + i)) return i + 1;
   }
   return 0;
 }
 
-uint32_t SvacCabacReader::chroma_mode(const SvacPlace& place) {
+uint32_t SvacCabacReader::readCIPredMode(const SvacPlace& place) {
   int context = kChromaMode + (place.left->cipred_mode != 0) + (place.above->cipred_mode != 0);
   uint32_t mode = 0;
   for (; mode < 3 && bin(context); context = kChromaMode + 3) ++mode;
   return mode;
 }
 
-int SvacCabacReader::read_pattern(const SvacPlace& place) {
+int SvacCabacReader::readCBP(const SvacPlace& place) {
   SVACDEC_ARIDECO_STATE state = state_;
   const int left = place.left->cbp, above = place.above->cbp;
   const auto luma = [&](int beside, int over) -> int {
@@ -49,7 +49,7 @@ int SvacCabacReader::read_pattern(const SvacPlace& place) {
   return pattern;
 }
 
-int SvacCabacReader::qp_delta() {
+int SvacCabacReader::readDquant() {
   int ones = 0;
   for (int context = kQpDelta + previous_qp_delta_; bin(context); context = kQpDelta + std::min(ones + 1, 3)) {
     if (++ones > 2 * kSvacMaxQp) return fail();
@@ -58,14 +58,14 @@ int SvacCabacReader::qp_delta() {
   return ones & 1 ? (ones + 1) / 2 : -ones / 2;
 }
 
-int SvacCabacReader::reference(const SvacPlace& place, int block) {
+int SvacCabacReader::readMbReference(const SvacPlace& place, int block) {
   const int left = (block & 1 ? place.mb : place.left)->motion[block ^ 1].ref;
   const int above = (block & 2 ? place.mb : place.above)->motion[block ^ 2].ref;
   if (bin(kReference + (left > 0) + 2 * (above > 0))) return 0;
   return 1 + zeros(kReference + 4, kReference + 5, 2);
 }
 
-int SvacCabacReader::vector_difference(const SvacPlace& place, int block, int component) {
+int SvacCabacReader::readMVD(const SvacPlace& place, int block, int component) {
   const int first = kVector + 6 * component;
   const int left = (block & 1 ? place.mb : place.left)->mvd[component][block ^ 1];
   if (!bin(first + (left >= 2) + (left >= 16))) return 0;
@@ -83,7 +83,7 @@ int SvacCabacReader::vector_difference(const SvacPlace& place, int block, int co
   return state_.equiprobable() ? -magnitude : magnitude;
 }
 
-bool SvacCabacReader::read_block(int set, int room, SvacRunLevels& list) {
+bool SvacCabacReader::readTranscoef(int set, int room, SvacRunLevels& list) {
   SVACDEC_ARIDECO_STATE state = state_;
   SVACDEC_BIARI_CONTEXT* const by_position = contexts_ + set + 35;
   SVACDEC_BIARI_CONTEXT* by_level = contexts_ + set;

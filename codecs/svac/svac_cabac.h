@@ -11,45 +11,45 @@ class SvacCabacReader {
       : state_(bits.aligned_rest()), field_(slice.field_picture), failed_(!state_.began_well()) {}
 
   bool good() const { return !failed_ && !state_.overran() && !state_.drained(); }
-  bool slice_ends() { return state_.end_of_slice(); }
+  bool readSliceEndFlag() { return state_.end_of_slice(); }
   // For a slice that reached the picture's end without its end bin. The decoder reads less than two bytes ahead, and
   // zeros can pass for many cheap macroblocks.
   bool was_cut() const { return state_.overran(16); }
 
-  bool skipped() {
+  bool readMbSkipFlag() {
     if (state_.decode(contexts_[kSkip])) return false;
     zeros(kSkip + 1, kSkip + 1, kLongestCode - 2);
     previous_qp_delta_ = false;
     return true;
   }
-  uint32_t mb_type() {
+  uint32_t readMB_typeInfo() {
     constexpr uint8_t DMapNonSkip[] = {5, 0, 1, 2, 3, 4};
     return DMapNonSkip[std::min(zeros(kType, kType + 4, kLongestCode - 1), 5)];
   }
   // A long code runs on through the contexts of other elements.
-  bool from_base_layer() { return zeros(kLayer, kLayer + kLongestCode, kLongestCode - 1) != 0; }
-  bool mode_predicted() { return bin(kModeFlag); }
-  int other_mode();
-  uint32_t chroma_mode(const SvacPlace& place);
+  bool readSvcFlag() { return zeros(kLayer, kLayer + kLongestCode, kLongestCode - 1) != 0; }
+  bool readPredModeFlag() { return bin(kModeFlag); }
+  int readIntraPredMode();
+  uint32_t readCIPredMode(const SvacPlace& place);
 
   int intra_pattern(const SvacPlace& place, uint32_t) { return inter_pattern(place); }
   int inter_pattern(const SvacPlace& place) {
-    const int pattern = read_pattern(place);
+    const int pattern = readCBP(place);
     if (pattern == 0) previous_qp_delta_ = false;
     return pattern;
   }
   // Coded like a macroblock's, chroma bins and all.
-  int sub_block_pattern(const SvacPlace& place) { return read_pattern(place) & 15; }
-  int qp_delta();
+  int sub_block_pattern(const SvacPlace& place) { return readCBP(place) & 15; }
+  int readDquant();
 
   // These two look at what the macroblock's earlier blocks have put into its record.
-  int reference(const SvacPlace& place, int block);
-  int vector_difference(const SvacPlace& place, int block, int component);
+  int readMbReference(const SvacPlace& place, int block);
+  int readMVD(const SvacPlace& place, int block, int component);
 
   template <SvacBlockKind KIND>
   bool block(SvacRunLevels& list) {
-    return read_block(kCoefficients + kCoefficientSet * (2 * field_ + (KIND == kSvacChromaBlock)), svac_positions(KIND),
-                      list);
+    return readTranscoef(kCoefficients + kCoefficientSet * (2 * field_ + (KIND == kSvacChromaBlock)),
+                         svac_positions(KIND), list);
   }
 
  private:
@@ -84,8 +84,8 @@ class SvacCabacReader {
     failed_ = true;
     return 0;
   }
-  int read_pattern(const SvacPlace& place);
-  bool read_block(int set, int room, SvacRunLevels& list);
+  int readCBP(const SvacPlace& place);
+  bool readTranscoef(int set, int room, SvacRunLevels& list);
 
   SVACDEC_ARIDECO_STATE state_;
   bool field_;

@@ -73,7 +73,7 @@ struct SVACDEC_CONTEXT {
   alignas(64) int32_t coefficients[64];  // these two are zero between blocks
   int16_t chroma_residual[128];
 
-  SvacKernels simd_funcs;
+  SVACDEC_simd_funcs simd_funcs;
   int width;  // as the caller gave them
   int height;
   bool scalable;

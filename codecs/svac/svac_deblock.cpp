@@ -13,7 +13,7 @@ struct Strengths {
   const SVACDEC_MV_ENTRY a = p.motion[p_block], b = q.motion[q_block];
   const auto far = [](int difference) -> int { return static_cast<unsigned>(difference + 3) > 6; };
   const int moved = (a.ref != b.ref) | far(a.mv.x - b.mv.x) | far(a.mv.y - b.mv.y);
-  return (p.cbp >> p_block | q.cbp >> q_block) & 1 ? 2 : moved;
+  return std::max(2 * ((p.cbp >> p_block | q.cbp >> q_block) & 1), moved);
 }
 
 // ACROSS leads from a block to the one beyond the edge: 1 for vertical edges, 2 for horizontal ones.
@@ -47,14 +47,14 @@ SvacDeblocker::Thresholds::Thresholds(const SvacSlice& slice, uint32_t extra_bit
 
 inline const SvacEdgeThresholds& SvacDeblocker::Thresholds::between(int qp, int other_qp) {
   const int mean = (qp + other_qp + 1) >> 1;
-  if (mean != qp_) {
-    qp_ = mean;
-    kept_ = svac_edge_thresholds(mean + alpha_offset_, mean + beta_offset_, 8 + extra_bits_);
+  if (!known_[mean]) [[unlikely]] {
+    known_[mean] = true;
+    kept_[mean] = svac_edge_thresholds(mean + alpha_offset_, mean + beta_offset_, 8 + extra_bits_);
   }
-  return kept_;
+  return kept_[mean];
 }
 
-SvacDeblocker::SvacDeblocker(const SvacKernels& kernels, const SvacSlice& slice)
+SvacDeblocker::SvacDeblocker(const SVACDEC_simd_funcs& kernels, const SvacSlice& slice)
     : kernels_(kernels),
       view_(slice.part->view),
       luma_(slice, slice.sequence->extra_luma_bits),
@@ -64,7 +64,7 @@ void SvacDeblocker::filter_mb(const SvacMacroblock& mb, const SvacMacroblock* le
                               uint8_t* luma, uint8_t* chroma) {
   const ptrdiff_t stride = view_.stride;
   const auto direction = [&](const SvacMacroblock* neighbour, Strengths outer, Strengths inner, ptrdiff_t across,
-                             SvacKernels::Edge luma_edge, SvacKernels::Edge chroma_edge) {
+                             SVACDEC_simd_funcs::Edge luma_edge, SVACDEC_simd_funcs::Edge chroma_edge) {
     if (outer) {
       luma_edge(luma, stride, luma_.between(mb.qp, neighbour->qp), outer.first, outer.second);
       chroma_edge(chroma, stride, chroma_.between(mb.qp_chroma, neighbour->qp_chroma), outer.first, outer.second);

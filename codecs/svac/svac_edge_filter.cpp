@@ -96,7 +96,7 @@ void SVACDEC_filter_ch_c(uint8_t* edge, ptrdiff_t stride, const SvacEdgeThreshol
   filter_edge<false>(edge, stride, 1, 16, limits, bs_first, bs_second);
 }
 
-void svac_fill_edge_filters(SvacKernels& table) {
+void svac_fill_edge_filters(SVACDEC_simd_funcs& table) {
   table.filter_lv = SVACDEC_filter_lv_c;
   table.filter_lh = SVACDEC_filter_lh_c;
   table.filter_cv = SVACDEC_filter_cv_c;

@@ -136,7 +136,7 @@ void SVACDEC_filter_cv_sse2(uint8_t* edge, ptrdiff_t stride, const SvacEdgeThres
 
 }  // namespace
 
-void svac_fill_edge_filter_lanes(SvacKernels& table) {
+void svac_fill_edge_filter_lanes(SVACDEC_simd_funcs& table) {
   table.filter_lv = SVACDEC_filter_lv_sse2;
   table.filter_lh = filter_horizontal<true>;
   table.filter_cv = SVACDEC_filter_cv_sse2;

@@ -59,7 +59,8 @@ template <int N>
 void svac_predict_luma(const SVACDEC_CONTEXT& ctx, const SvacPlace& place, ptrdiff_t stride, int x, int y, int mode) {
   uint8_t* block = place.luma + y * stride + x;
   const uint8_t* above = y == 0 ? ctx.luma_line + 16 * place.x + x : block - stride;
-  const SvacKernels::Intra predict = N == 8 ? ctx.simd_funcs.intra_pred_l[mode] : ctx.simd_funcs.intra_pred_l4x4[mode];
+  const SVACDEC_simd_funcs::Intra predict =
+      N == 8 ? ctx.simd_funcs.intra_pred_l[mode] : ctx.simd_funcs.intra_pred_l4x4[mode];
   if (mode == kSvacVertical) return predict(block, above - 1, nullptr, stride);
 
   uint8_t top[2 * N + 2], left[2 * N + 2];

@@ -72,7 +72,7 @@ void SVACDEC_intra_pred_chroma_plane_c(uint8_t* __restrict dst, const uint8_t* t
 }
 
 template <int N>
-void fill_luma(SvacKernels::Intra (&table)[8]) {
+void fill_luma(SVACDEC_simd_funcs::Intra (&table)[8]) {
   table[kSvacVertical] = predict<N, 1, kSvacVertical>;
   table[kSvacHorizontal] = predict<N, 1, kSvacHorizontal>;
   table[kSvacDc] = predict<N, 1, kSvacDc>;
@@ -85,7 +85,7 @@ void fill_luma(SvacKernels::Intra (&table)[8]) {
 
 }  // namespace
 
-void svac_fill_intra(SvacKernels& table) {
+void svac_fill_intra(SVACDEC_simd_funcs& table) {
   fill_luma<8>(table.intra_pred_l);
   fill_luma<4>(table.intra_pred_l4x4);
   table.intra_pred_c[kSvacChromaDc] = predict<8, 2, kSvacDc>;

@@ -68,7 +68,7 @@ void down_right(uint8_t* dst, const uint8_t* top, const uint8_t* left, ptrdiff_t
 
 }  // namespace
 
-void svac_fill_intra_lanes(SvacKernels& table) {
+void svac_fill_intra_lanes(SVACDEC_simd_funcs& table) {
   table.intra_pred_l[kSvacVertical] = predict<1, kSvacVertical>;
   table.intra_pred_l[kSvacHorizontal] = predict<1, kSvacHorizontal>;
   table.intra_pred_l[kSvacDc] = predict<1, kSvacDc>;

@@ -20,8 +20,8 @@ unsigned SVACDEC_get_cpu_id() {
   return CpuFeaturesAs({{kCpuMmx, kSvacMmx}, {kCpuSse, kSvacSse}, {kCpuSse2, kSvacSse2}});
 }
 
-SvacKernels SVACDEC_init_simd_funcs() {
-  SvacKernels table = {};
+SVACDEC_simd_funcs SVACDEC_init_simd_funcs() {
+  SVACDEC_simd_funcs table = {};
   svac_fill_intra(table);
   svac_fill_mc(table);
   svac_fill_transforms(table);

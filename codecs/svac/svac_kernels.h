@@ -41,7 +41,7 @@ enum SvacChromaMode {
   kSvacChromaDc128
 };
 
-struct SvacKernels {
+struct SVACDEC_simd_funcs {
   // top and left begin with the corner and go on beyond the block: 18 samples of luma, 10 pairs of chroma.
   using Intra = void (*)(uint8_t* dst, const uint8_t* top, const uint8_t* left, ptrdiff_t stride);
   // Reads up to two samples before the block and three behind it, in both directions.
@@ -87,13 +87,13 @@ enum SvacFeature : unsigned { kSvacMmx = 1, kSvacSse = 2, kSvacSse2 = 4 };
 unsigned SVACDEC_get_cpu_id();
 
 // The table for this processor.
-SvacKernels SVACDEC_init_simd_funcs();
+SVACDEC_simd_funcs SVACDEC_init_simd_funcs();
 
-void svac_fill_intra(SvacKernels& table);
-void svac_fill_mc(SvacKernels& table);
-void svac_fill_transforms(SvacKernels& table);
-void svac_fill_edge_filters(SvacKernels& table);
-void svac_fill_intra_lanes(SvacKernels& table);
-void svac_fill_mc_lanes(SvacKernels& table);
-void svac_fill_transform_lanes(SvacKernels& table);
-void svac_fill_edge_filter_lanes(SvacKernels& table);
+void svac_fill_intra(SVACDEC_simd_funcs& table);
+void svac_fill_mc(SVACDEC_simd_funcs& table);
+void svac_fill_transforms(SVACDEC_simd_funcs& table);
+void svac_fill_edge_filters(SVACDEC_simd_funcs& table);
+void svac_fill_intra_lanes(SVACDEC_simd_funcs& table);
+void svac_fill_mc_lanes(SVACDEC_simd_funcs& table);
+void svac_fill_transform_lanes(SVACDEC_simd_funcs& table);
+void svac_fill_edge_filter_lanes(SVACDEC_simd_funcs& table);

@@ -65,15 +65,16 @@ class SvacSliceDecoder {
                 y,
                 luma + 16 * x,
                 chroma + 16 * x};
+      svac_prefetch_ahead(place_.luma, place_.chroma, stride_, x);
       // A slice that came twice must not make up for one that was lost.
-      if (done[x] || !(inter ? decode_any_mb() : decode_mb_i(reader_.mb_type())) || !reader_.good()) {
+      if (done[x] || !(inter ? decode_any_mb() : decode_mb_i(reader_.readMB_typeInfo())) || !reader_.good()) {
         progress = kFailed;
         continue;
       }
       row[x].stamp = stamp;
       done[x] = 1;
       ++decoded;
-      if (reader_.slice_ends()) progress = kEnded;
+      if (reader_.readSliceEndFlag()) progress = kEnded;
     }
     part_.decoded += decoded;
     if (decoded == 0) {
@@ -89,9 +90,9 @@ class SvacSliceDecoder {
   }
 
   [[gnu::always_inline]] bool decode_any_mb() {
-    if (reader_.skipped()) return decode_skipped_mb();
+    if (reader_.readMbSkipFlag()) return decode_skipped_mb();
     copy_still_mbs();
-    const uint32_t type = reader_.mb_type();
+    const uint32_t type = reader_.readMB_typeInfo();
     return type < 4 ? decode_mb_p(static_cast<SvacMbKind>(kSvacInter16x16 + type)) : decode_mb_i(type - 4);
   }
 
@@ -114,7 +115,7 @@ class SvacSliceDecoder {
 
   [[gnu::always_inline]] bool take_pattern(int cbp) {
     if (cbp != 0 && !slice_.fixed_qp) {
-      const int64_t qp = qp_ + reader_.qp_delta();
+      const int64_t qp = qp_ + reader_.readDquant();
       if (qp < 0 || qp > kSvacMaxQp) return false;
       set_qp(static_cast<int>(qp));
     }
@@ -136,7 +137,7 @@ class SvacSliceDecoder {
   template <SvacBlockKind KIND>
   bool decode_rsd_blk_lum(int x, int y) {
     if (!read_coefficients<KIND>(qp_)) return false;
-    const SvacKernels& kernels = ctx_.simd_funcs;
+    const SVACDEC_simd_funcs& kernels = ctx_.simd_funcs;
     (KIND == kSvacIntraBlock4x4 ? kernels.idct4x4_add_lum : kernels.idct8x8_add_lum)(place_.luma + y * stride_ + x,
                                                                                      ctx_.coefficients, stride_);
     return true;
@@ -167,8 +168,8 @@ class SvacSliceDecoder {
     for (int number = 0; number < 16; number += small_blocks ? 1 : 4) {
       const int x = column_of(number), y = row_of(number);
       int mode = grid.predicted(x, y);
-      if (!from_base && !reader_.mode_predicted()) {
-        const int other = reader_.other_mode();
+      if (!from_base && !reader_.readPredModeFlag()) {
+        const int other = reader_.readIntraPredMode();
         mode = other + (other >= mode);
       }
       grid.set(x, y, mode);
@@ -183,10 +184,11 @@ class SvacSliceDecoder {
   // coded has a bit for each block. Without modes, the prediction stands already.
   template <int N>
   bool reconstruct_intra_luma(const int8_t* modes, int coded) {
+    constexpr SvacBlockKind kKind = N == 8 ? kSvacIntraBlock : kSvacIntraBlock4x4;
     for (int number = 0; number < 16; number += N * N / 16, coded >>= 1) {
       const int x = 4 * column_of(number), y = 4 * row_of(number);
       if (modes) svac_predict_luma<N>(ctx_, place_, stride_, x, y, modes[y + x / 4]);
-      if (coded & 1 && !decode_rsd_blk_lum < N == 8 ? kSvacIntraBlock : kSvacIntraBlock4x4 > (x, y)) return false;
+      if (coded & 1 && !decode_rsd_blk_lum<kKind>(x, y)) return false;
     }
     return true;
   }
@@ -195,10 +197,10 @@ class SvacSliceDecoder {
     const bool small_blocks = type == 0;
     SvacMacroblock& mb = begin_mb(small_blocks ? kSvacIntra4x4 : kSvacIntra8x8);
     std::ranges::fill(mb.motion, SVACDEC_MV_ENTRY{{}, kSvacRefIntra});
-    const bool from_base = slice_.layer == 1 && reader_.from_base_layer();
+    const bool from_base = slice_.layer == 1 && reader_.readSvcFlag();
     read_luma_modes(small_blocks, from_base);
     if (has_chroma_ && !from_base) {
-      const uint32_t mode = reader_.chroma_mode(place_);
+      const uint32_t mode = reader_.readCIPredMode(place_);
       if (mode > kSvacChromaPlane) return false;
       mb.cipred_mode = static_cast<uint8_t>(mode);
     }
@@ -231,7 +233,7 @@ class SvacSliceDecoder {
   }
 
   [[gnu::always_inline]] bool decode_skipped_mb() {
-    const SvacVector mv = svac_predict_vector(slice_, place_, 0, true, kSvacSkipMedian, 0);
+    const SvacVector mv = SVACDEC_fw_mv_pred(slice_, place_, 0, true, kSvacSkipMedian, 0);
     std::ranges::fill(begin_mb(kSvacSkipped).motion, SVACDEC_MV_ENTRY{mv, 0});
     if (!take_pattern(0)) return false;
     if (mv != SvacVector{} || !part_.references[0].ready) return SVACDEC_inter_npred(ctx_.simd_funcs, part_, place_);
@@ -255,7 +257,7 @@ class SvacSliceDecoder {
     };
     for (int first = 0; first < 4; ++first) {
       if (first & kInside) continue;
-      const int ref = slice_.one_reference ? 0 : reader_.reference(place_, first);
+      const int ref = slice_.one_reference ? 0 : reader_.readMbReference(place_, first);
       if (ref >= part_.reference_count) return false;
       for_blocks_of(first, [&](int block) { mb.motion[block].ref = ref; });
     }
@@ -265,8 +267,8 @@ class SvacSliceDecoder {
       if (WIDE && !HIGH) prediction = first == 0 ? kSvacFromAbove : kSvacFromLeft;
       if (HIGH && !WIDE) prediction = first == 0 ? kSvacFromLeft : kSvacFromCorner;
       const int ref = mb.motion[first].ref;
-      const SvacVector predicted = svac_predict_vector(slice_, place_, first, WIDE, prediction, ref);
-      const int64_t dx = reader_.vector_difference(place_, first, 0), dy = reader_.vector_difference(place_, first, 1);
+      const SvacVector predicted = SVACDEC_fw_mv_pred(slice_, place_, first, WIDE, prediction, ref);
+      const int64_t dx = reader_.readMVD(place_, first, 0), dy = reader_.readMVD(place_, first, 1);
       const SVACDEC_MV_ENTRY motion = {{static_cast<int16_t>(predicted.x + dx), static_cast<int16_t>(predicted.y + dy)},
                                        ref};
       for_blocks_of(first, [&](int block) {
@@ -284,7 +286,10 @@ class SvacSliceDecoder {
                        : kind == kSvacInter16x8 ? read_motion<true, false>()
                        : kind == kSvacInter8x16 ? read_motion<false, true>()
                                                 : read_motion<false, false>();
-    if (!moved || !SVACDEC_inter_npred(ctx_.simd_funcs, part_, place_)) return false;
+    return moved && SVACDEC_inter_npred(ctx_.simd_funcs, part_, place_) && decode_rsd_inter();
+  }
+
+  [[gnu::always_inline]] bool decode_rsd_inter() {
     const int cbp = reader_.inter_pattern(place_);
     if (!take_pattern(cbp)) return false;
     for (unsigned coded = cbp & 15; coded != 0; coded &= coded - 1) {

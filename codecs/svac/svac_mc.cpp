@@ -47,7 +47,7 @@ void interpolate8x8(uint8_t* out, const uint8_t* src, ptrdiff_t stride) {
 
 template <bool AVG>
 [[gnu::noinline]] void by_quadrants(uint8_t* dst, const uint8_t* src, ptrdiff_t stride, int size,
-                                    SvacKernels::Luma interpolate) {
+                                    SVACDEC_simd_funcs::Luma interpolate) {
   for (ptrdiff_t top = 0; top < size; top += 8) {
     for (int left = 0; left < size; left += 8) {
       uint8_t block[64];
@@ -80,6 +80,6 @@ struct Portable {
 
 }  // namespace
 
-void svac_fill_mc(SvacKernels& table) {
+void svac_fill_mc(SVACDEC_simd_funcs& table) {
   svac_fill_mc_from<Portable>(table);
 }

@@ -6,7 +6,7 @@
 
 // Fills the slots of motion compensation from Forms::luma<size, x phase, y phase, avg> and Forms::chroma<size, avg>.
 template <class Forms>
-void svac_fill_mc_from(SvacKernels& table) {
+void svac_fill_mc_from(SVACDEC_simd_funcs& table) {
   [&]<int... I>(std::integer_sequence<int, I...>) {
     ((table.put_qpel_pixels_tab16[I] = Forms::template luma<16, I % 4, I / 4, false>), ...);
     ((table.put_qpel_pixels_tab8[I] = Forms::template luma<8, I % 4, I / 4, false>), ...);

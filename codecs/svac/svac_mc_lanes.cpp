@@ -169,7 +169,7 @@ struct Sse2 {
 
 }  // namespace
 
-void svac_fill_mc_lanes(SvacKernels& table) {
+void svac_fill_mc_lanes(SVACDEC_simd_funcs& table) {
   svac_fill_mc_from<Sse2>(table);
 }
 #endif

@@ -12,11 +12,19 @@ int apart(Scaled a, Scaled b) {
   return std::abs(a.x - b.x) + std::abs(a.y - b.y);
 }
 
+[[gnu::always_inline]] inline SvacVector median_of(Scaled l, Scaled u, Scaled k) {
+  const int lu = apart(l, u), uk = apart(u, k), kl = apart(k, l);
+  const int median = std::max(std::min(lu, uk), std::min(std::max(lu, uk), kl));
+  // An index, as branches would often be guessed wrong.
+  const Scaled by_sides[] = {u, l, k, k}, chosen = by_sides[2 * (median == lu) + (median == uk)];
+  return {static_cast<int16_t>(chosen.x), static_cast<int16_t>(chosen.y)};
+}
+
 // The block may lie wholly in the border, but no further out, where nothing would change. Its fractions are those of
 // the vector as coded.
 template <int SIZE>
-[[gnu::always_inline]] inline bool predict_block(const SvacKernels& kernels, const SvacPart& part,
-                                                 const SvacPlace& place, int block) {
+[[gnu::always_inline]] inline bool SVACDEC_mc(const SVACDEC_simd_funcs& kernels, const SvacPart& part,
+                                              const SvacPlace& place, int block) {
   const auto [mv, ref] = place.mb->motion[block];
   const SvacReference& reference = part.references[ref];
   const SvacView& from = reference.view;
@@ -27,13 +35,9 @@ template <int SIZE>
   if (!reference.prepare((y + SIZE + 4) & ~1)) return false;
 
   const uint8_t *luma = from.luma + y * stride + x, *chroma = from.chroma + (y >> 1) * stride + (x & ~1);
-  if (block == 0) {
-    // Four macroblocks in turn fetch the rows of the next cache line.
-    const ptrdiff_t turn = place.x & 3;
-    for (int i = 0; i < 4; ++i) __builtin_prefetch(luma + (4 * turn + i) * stride + 80);
-    for (int i = 0; i < 2; ++i) __builtin_prefetch(chroma + (2 * turn + i) * stride + 80);
-  }
-  const SvacKernels::Luma* by_phase = SIZE == 16 ? kernels.put_qpel_pixels_tab16 : kernels.put_qpel_pixels_tab8;
+  // The upper rows were read for the macroblocks above.
+  if (block == 0) svac_prefetch_ahead(luma + 3 * stride, chroma + stride, stride, place.x);
+  const SVACDEC_simd_funcs::Luma* by_phase = SIZE == 16 ? kernels.put_qpel_pixels_tab16 : kernels.put_qpel_pixels_tab8;
   by_phase[(mv.x & 3) + 4 * (mv.y & 3)](place.luma + top * stride + left, luma, stride);
   (SIZE == 16 ? kernels.inter_pred_put_chroma8x8 : kernels.inter_pred_put_chroma4x4)(
       chroma, place.chroma + top / 2 * stride + left, stride, mv);
@@ -56,18 +60,19 @@ SvacVector SVACDEC_fw_mv_pred_median(const SvacSlice& slice, int ref, SVACDEC_MV
     };
     return {scale(from.mv.x, from.mv.x < 0), scale(from.mv.y + offset(from.ref), from.mv.y < 0) - offset(ref)};
   };
-  const Scaled l = scaled(left), u = scaled(above), k = scaled(corner);
-  const int lu = apart(l, u), uk = apart(u, k), kl = apart(k, l);
-  const int median = std::max(std::min(lu, uk), std::min(std::max(lu, uk), kl));
-  const Scaled chosen = median == lu ? k : median == uk ? l : u;
-  return {static_cast<int16_t>(chosen.x), static_cast<int16_t>(chosen.y)};
+  // Mostly all refer to the frame before, at a distance whose reciprocal is exact.
+  if (!slice.field_picture && std::max({ref, left.ref, above.ref, corner.ref}) == 0 &&
+      references[0].distance * references[0].reciprocal == 512) {
+    return median_of({left.mv.x, left.mv.y}, {above.mv.x, above.mv.y}, {corner.mv.x, corner.mv.y});
+  }
+  return median_of(scaled(left), scaled(above), scaled(corner));
 }
 
-bool SVACDEC_inter_npred(const SvacKernels& kernels, const SvacPart& part, const SvacPlace& place) {
+bool SVACDEC_inter_npred(const SVACDEC_simd_funcs& kernels, const SvacPart& part, const SvacPlace& place) {
   if (place.mb->kind == kSvacInter16x16 || place.mb->kind == kSvacSkipped)
-    return predict_block<16>(kernels, part, place, 0);
+    return SVACDEC_mc<16>(kernels, part, place, 0);
   for (int block = 0; block < 4; ++block) {
-    if (!predict_block<8>(kernels, part, place, block)) return false;
+    if (!SVACDEC_mc<8>(kernels, part, place, block)) return false;
   }
   return true;
 }

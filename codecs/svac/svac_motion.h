@@ -14,8 +14,8 @@ SvacVector SVACDEC_fw_mv_pred_median(const SvacSlice& slice, int ref, SVACDEC_MV
 
 // The predictor of a partition that begins at an 8x8 block and is one or two (wide) blocks wide. The macroblock's
 // earlier partitions stand in its record.
-[[gnu::always_inline]] inline SvacVector svac_predict_vector(const SvacSlice& slice, const SvacPlace& place, int block,
-                                                             bool wide, SvacPrediction prediction, int ref) {
+[[gnu::always_inline]] inline SvacVector SVACDEC_fw_mv_pred(const SvacSlice& slice, const SvacPlace& place, int block,
+                                                            bool wide, SvacPrediction prediction, int ref) {
   const SVACDEC_MV_ENTRY left = (block & 1 ? place.mb : place.left)->motion[block ^ 1];
   const SVACDEC_MV_ENTRY above = (block & 2 ? place.mb : place.above)->motion[block ^ 2];
   SVACDEC_MV_ENTRY corner;
@@ -38,5 +38,14 @@ SvacVector SVACDEC_fw_mv_pred_median(const SvacSlice& slice, int ref, SVACDEC_MV
   return SVACDEC_fw_mv_pred_median(slice, ref, left, above, corner);
 }
 
+// Four macroblocks in turn fetch the rows of a cache line further right.
+[[gnu::always_inline]] inline void svac_prefetch_ahead(const uint8_t* luma, const uint8_t* chroma, ptrdiff_t stride,
+                                                       int mb_x) {
+  constexpr int kAhead = 128;
+  const ptrdiff_t turn = mb_x & 3;
+  for (int i = 0; i < 4; ++i) __builtin_prefetch(luma + (4 * turn + i) * stride + kAhead);
+  for (int i = 0; i < 2; ++i) __builtin_prefetch(chroma + (2 * turn + i) * stride + kAhead);
+}
+
 // Predicts the macroblock from the motion in its record. False when a reference is unusable.
-bool SVACDEC_inter_npred(const SvacKernels& kernels, const SvacPart& part, const SvacPlace& place);
+bool SVACDEC_inter_npred(const SVACDEC_simd_funcs& kernels, const SvacPart& part, const SvacPlace& place);

@@ -4,9 +4,6 @@
 
 namespace {
 
-// From 16 bits on, the thresholds of the loop filter have no agreed meaning.
-constexpr uint32_t kMaxExtraBits = 7;
-
 enum ExtensionBlock : uint32_t { kEntryLists = 1, kByteGroups = 2, kShortEntries = 3, kTime = 4 };
 
 }  // namespace
@@ -38,8 +35,8 @@ bool SVACDEC_parse_sequence_hdr(SVACDEC_CONTEXT& ctx, SVACDEC_BITSTREAM bits) {
   const SVACDEC_SEQUENCE_HDR header = svac_read_sequence_hdr(bits);
   const SvacPlanes& full = ctx.slots[0].layers[ctx.scalable];
   if (header.hrd || header.scalable != ctx.scalable || header.full_width() != static_cast<uint64_t>(full.width) ||
-      header.full_height() != static_cast<uint64_t>(full.height) || header.extra_luma_bits > kMaxExtraBits ||
-      header.extra_chroma_bits > kMaxExtraBits) {
+      header.full_height() != static_cast<uint64_t>(full.height) || header.extra_luma_bits > kSvacMaxExtraBits ||
+      header.extra_chroma_bits > kSvacMaxExtraBits) {
     return false;
   }
   ctx.unit.sequence = ctx.sequence_headers.store(header);
@@ -87,10 +84,12 @@ void SVACDEC_surveillance_ext(SVACDEC_BITSTREAM bits, SVAC_SURVEILLANCE_INFO& in
     if (type < kEntryLists || type > kTime || bits.left() < (type == kTime ? 72 : 40)) return;
     bits.skip_bytes(4);
     if (type == kEntryLists) {
-      info.count = bits.get_bits(8) >> 4;
+      const uint32_t claimed = bits.get_bits(8) >> 4;
+      info.count = static_cast<uint32_t>(std::min<int64_t>(claimed, bits.left() / 32));
       for (uint32_t i = 0; i < info.count; ++i) {
         for (auto& list : info.lists) list[i] = bits.get_bits(8);
       }
+      if (info.count < claimed) return;
     } else if (type == kByteGroups) {
       for (uint32_t groups = (bits.get_bits(8) >> 4) + 1; groups > 0; --groups) bits.skip_bytes(bits.get_bits(8));
     } else if (type == kShortEntries) {
@@ -99,6 +98,7 @@ void SVACDEC_surveillance_ext(SVACDEC_BITSTREAM bits, SVAC_SURVEILLANCE_INFO& in
       uint32_t* time = info.time;
       for (const unsigned length : {5u, 6u, 6u, 14u}) *time++ = bits.get_bits(length);
       if (bits.get_flag()) {
+        if (bits.left() < 16) return;
         uint32_t* field = info.fields;
         for (const unsigned length : {7u, 4u, 5u}) *field++ = bits.get_bits(length);
       }

@@ -6,6 +6,8 @@
 #include "common/Codec.h"
 
 constexpr uint32_t kSvacMaxRegions = 16;
+// From 16 bits on, the thresholds of the loop filter have no agreed meaning.
+constexpr uint32_t kSvacMaxExtraBits = 7;
 
 struct SVACDEC_SEQUENCE_HDR {
   uint32_t id;

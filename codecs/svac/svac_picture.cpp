@@ -71,7 +71,7 @@ void svac_copy_mbs(const SvacView& to, const SvacView& from, int mb_x, int mb_y,
   copy_strip<8>(to.chroma + chroma, from.chroma + chroma, to.stride, 16 * count);
 }
 
-void svac_copy_out(const SvacKernels& kernels, SvacPlanes& from, const SvacOutput& to) {
+void svac_copy_out(const SVACDEC_simd_funcs& kernels, SvacPlanes& from, const SvacOutput& to) {
   const int fields = from.content == SvacContent::kFields ? 2 : 1;
   const int height = to.height / fields, pairs = to.width / 2;
   const ptrdiff_t chroma_width = to.nv12 ? 2 * pairs : pairs;

@@ -74,4 +74,4 @@ struct SvacOutput {
   bool grey;
 };
 // Rows that were never touched are left out, so that a size which only a header claims costs no memory.
-void svac_copy_out(const SvacKernels& kernels, SvacPlanes& from, const SvacOutput& to);
+void svac_copy_out(const SVACDEC_simd_funcs& kernels, SvacPlanes& from, const SvacOutput& to);

@@ -4,6 +4,14 @@
 
 namespace {
 
+bool SVACDEC_get_sps_pps(SVACDEC_CONTEXT& ctx, uint32_t pps_id, SvacSlice& slice) {
+  slice.pps = ctx.parameter_sets.find(pps_id);
+  slice.sequence = slice.pps ? ctx.sequence_headers.find(slice.pps->sequence_id) : nullptr;
+  if (!slice.sequence || slice.sequence->chroma_format == 2) return false;
+  ctx.unit.sequence = slice.sequence;
+  return true;
+}
+
 SvacContent content_of(const SvacSlice& slice) {
   return slice.field_picture ? SvacContent::kFields : SvacContent::kFrame;
 }
@@ -85,10 +93,7 @@ SvacSliceType svac_slice_type(uint32_t code) {
 std::optional<SvacSlice> SVACDEC_decode_slice_header(SVACDEC_CONTEXT& ctx, SVACDEC_BITSTREAM& bits, int unit_type) {
   SvacSlice slice = {};
   slice.layer = unit_type >= kSvacEnhancementSlice;
-  slice.pps = ctx.parameter_sets.find(bits.get_ue());
-  slice.sequence = slice.pps ? ctx.sequence_headers.find(slice.pps->sequence_id) : nullptr;
-  if (!slice.sequence || slice.sequence->chroma_format == 2) return std::nullopt;
-  ctx.unit.sequence = slice.sequence;
+  if (!SVACDEC_get_sps_pps(ctx, bits.get_ue(), slice)) return std::nullopt;
 
   ctx.slots[0].distance = 2 * static_cast<int>(bits.get_bits(8));
   if (unit_type == kSvacIdrSlice || unit_type == kSvacEnhancementIdrSlice) bits.get_ue();

@@ -54,7 +54,7 @@ void SVACDEC_rec_cr_nv12_c(int16_t* residual, const uint8_t* pred, uint8_t* dst,
 
 }  // namespace
 
-void svac_fill_transforms(SvacKernels& table) {
+void svac_fill_transforms(SVACDEC_simd_funcs& table) {
   table.idct8x8_add_lum = add_luma<8>;
   table.idct4x4_add_lum = add_luma<4>;
   table.idct8x8_cr = SVACDEC_idct8x8_cr_c;

@@ -107,7 +107,7 @@ void SVACDEC_rec_cr_nv12_sse2(int16_t* residual, const uint8_t* pred, uint8_t* d
 
 }  // namespace
 
-void svac_fill_transform_lanes(SvacKernels& table) {
+void svac_fill_transform_lanes(SVACDEC_simd_funcs& table) {
   table.idct8x8_add_lum = SVACDEC_idct8x8_add_lum_sse2;
   table.idct4x4_add_lum = SVACDEC_idct4x4_add_lum_sse2;
   table.idct8x8_cr = SVACDEC_idct8x8_cr_sse2;

@@ -12,21 +12,21 @@ class SvacVlcReader {
         chroma_patterns_(slice.sequence->chroma_format == 1) {}
 
   bool good() const { return !failed_ && bits_.left() >= -kSvacOverrunBits; }
-  bool slice_ends() const { return skip_run_ <= 0 && bits_.left() <= 0; }
+  bool readSliceEndFlag() const { return skip_run_ <= 0 && bits_.left() <= 0; }
   bool was_cut() const { return false; }  // zeros are no codes
 
-  bool skipped() {
+  bool readMbSkipFlag() {
     if (skip_run_ < 0) {
       skip_run_ = bits_.get_ue();
       failed_ |= skip_run_ == SVACDEC_BITSTREAM::kNoCode;
     }
     return skip_run_-- > 0;
   }
-  uint32_t mb_type() { return bits_.get_ue(); }
-  bool from_base_layer() { return bits_.get_flag(); }
-  bool mode_predicted() { return bits_.get_flag(); }
-  int other_mode() { return static_cast<int>(bits_.get_bits(2)); }
-  uint32_t chroma_mode(const SvacPlace&) { return bits_.get_ue(); }
+  uint32_t readMB_typeInfo() { return bits_.get_ue(); }
+  bool readSvcFlag() { return bits_.get_flag(); }
+  bool readPredModeFlag() { return bits_.get_flag(); }
+  int readIntraPredMode() { return static_cast<int>(bits_.get_bits(2)); }
+  uint32_t readCIPredMode(const SvacPlace&) { return bits_.get_ue(); }
 
   // The type of an 8x8 macroblock holds its pattern.
   int intra_pattern(const SvacPlace&, uint32_t type) {
@@ -34,10 +34,10 @@ class SvacVlcReader {
   }
   int inter_pattern(const SvacPlace&) { return pattern(bits_.get_ue(), 1, chroma_patterns_); }
   int sub_block_pattern(const SvacPlace&) { return pattern(bits_.get_ue(), 0, false); }
-  int64_t qp_delta() { return bits_.get_se(); }
+  int64_t readDquant() { return bits_.get_se(); }
 
-  int reference(const SvacPlace&, int) { return static_cast<int>(bits_.get_bits(reference_bits_)); }
-  int64_t vector_difference(const SvacPlace&, int, int) {
+  int readMbReference(const SvacPlace&, int) { return static_cast<int>(bits_.get_bits(reference_bits_)); }
+  int64_t readMVD(const SvacPlace&, int, int) {
     const int64_t difference = bits_.get_se();
     failed_ |= difference == kSvacNoSignedCode;
     return difference;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -123,6 +124,7 @@ struct Options {
   bool deblock_b = false;
   bool watermark = false;
   bool nv12 = false;
+  uint8_t dirt = 0xA5;  // what its memory holds when the decoder gets it
 };
 
 class Player {
@@ -144,7 +146,7 @@ class Player {
     for (int i = 0; i < kCodecBufferCount; ++i) {
       if (!sizes_[i]) continue;
       blocks_.push_back(allocate(sizes_[i]));
-      buffers_[i] = blocks_.back().get();
+      buffers_[i] = std::memset(blocks_.back().get(), options.dirt, sizes_[i]);
     }
     if (AVC_CreateDecoder(&create, &decoder_) != kCodecOk) return;
     AVC_SetDecoderBDeblock(decoder_, options.deblock_b);

@@ -115,4 +115,27 @@ TEST_P(DamagedStreams, LeaveTheNextKeyFrameWhole) {
 }
 INSTANTIATE_TEST_SUITE_P(, DamagedStreams, testing::Values(1, 3));
 
+TEST(DamagedPictures, ShowNothingOfWhatTheMemoryHeld) {
+  static const std::vector<Stream> streams = load_all();
+  static unsigned seed = 0;
+  for (int i = 0; i < kStreams; ++i) {
+    Damage damage(++seed);
+    const Stream& stream = streams[damage.Below(streams.size())];
+    std::vector<Bytes> units;
+    for (size_t k = 0; k < std::min(kUnits, stream.units.size()); ++k) {
+      if (k > 0 && damage.Below(6) == 0) continue;
+      units.push_back(stream.units[k]);
+      if (damage.Below(3) == 0) damage.Do(units.back(), stream);
+    }
+    const auto pictures_with = [&](uint8_t dirt) {
+      std::vector<uint32_t> pictures;
+      Player player(stream.format, {.dirt = dirt},
+                    [&](Picture& picture) { pictures.push_back(crc32(planes(picture))); });
+      for (const Bytes& unit : units) player.Decode(unit);
+      return pictures;
+    };
+    EXPECT_EQ(pictures_with(0), pictures_with(0xDB)) << "seed " << seed;
+  }
+}
+
 }  // namespace

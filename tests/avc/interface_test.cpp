@@ -51,6 +51,8 @@ TEST(AvcCreation, RefusesWhatNoDecoderIsMadeFor) {
                {48, 64, 4, 1, kCodecBadParameter},
                {16896, 64, 4, 1, kCodecBadParameter},
                {16880, 16880, 4, 1, kCodecBadParameter},
+               {8192, 4352, 5, 4, kCodecOk},
+               {8192, 4352, 6, 4, kCodecBadParameter},
                {64, 64, 17, 1, kCodecBadParameter},
                {64, 64, 4, 0, kCodecBadParameter},
                {64, 64, 4, 9, kCodecBadParameter}};

@@ -1,7 +1,12 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <array>
+#include <bit>
+
+#include "codecs/h264_private/h264_kernels.h"
 #include "codecs/support/carver.h"
+#include "codecs/support/cpu.h"
 #include "tests/h264_private/Decoder.h"
 
 namespace {
@@ -84,6 +89,18 @@ TEST(Interface, RecordsAreCheckedBeforeAnythingIsDecoded) {
     change(frame);
     EXPECT_EQ(Code(H264_Decode(decoder.Handle(), &frame)), result);
   }
+}
+
+TEST(Interface, TheProcessorIsDescribedInTheLastSixWordsOfItsRecord) {
+  std::array<uint32_t, 17> expected;
+  expected.fill(0xA5A5A5A5);
+  auto record = std::bit_cast<H264ProcessorRecord>(expected);
+  const NarrowedCpu narrowed(kCpuMmx | kCpuSse2 | kCpuAvx2);
+  const uint32_t mask = CpuFeatures() ? 5 : 0, eax = CpuidLeaf(1, 0)[0];
+  EXPECT_EQ(H264_GetCPUID(nullptr), mask);
+  EXPECT_EQ(H264_GetCPUID(&record), mask);
+  std::ranges::copy(std::array{eax / 256 % 16, eax / 16 % 16, eax % 16, mask, mask, 7u}, expected.begin() + 11);
+  EXPECT_EQ(std::bit_cast<decltype(expected)>(record), expected);
 }
 
 TEST(Interface, AnotherDecoderGoesOnFromASavedReference) {

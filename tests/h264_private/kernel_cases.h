@@ -15,7 +15,7 @@ using Call = CallOf<Table>;
 using Case = CaseOf<Table>;
 
 inline Table current_table() {
-  return H264_select_kernels(H264_GetCPUID());
+  return H264_select_kernels(H264_cpu_id());
 }
 
 inline std::vector<Case> prediction_cases() {

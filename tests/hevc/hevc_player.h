@@ -11,6 +11,7 @@
 #include <iterator>
 #include <map>
 #include <memory>
+#include <ostream>
 #include <span>
 #include <string>
 #include <thread>
@@ -92,10 +93,10 @@ struct Stream {
 };
 
 using Block = std::unique_ptr<uint8_t[]>;
-// Filled with something that no picture should show.
+constexpr uint8_t kUnwritten = 0xA5;
 inline Block allocate(size_t size) {
   Block block = std::make_unique_for_overwrite<uint8_t[]>(size);
-  std::memset(block.get(), 0xA5, size);
+  std::memset(block.get(), kUnwritten, size);
   return block;
 }
 
@@ -259,6 +260,13 @@ inline std::vector<std::string> hashes(const Stream& stream, const Options& opti
   std::vector<std::string> shown;
   for (const auto& [place, hash] : pictures) shown.push_back(hash);
   return shown;
+}
+
+// One of each thread mode.
+inline constexpr Options kThreadModes[] = {{1, 0}, {4, 0}, {3, 1}, {6, 1}};
+
+inline void PrintTo(const Options& options, std::ostream* out) {
+  *out << options.threads << (options.thread_type ? "_row_threads" : "_frame_threads");
 }
 
 }  // namespace hevc_player

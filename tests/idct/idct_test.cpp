@@ -12,7 +12,7 @@ using namespace idct_check;
 using Block = std::array<int16_t, 64>;
 
 Block ByIntegers(Block block) {
-  idct::integer_transform(block.data());
+  idct::idct_int32(block.data());
   return block;
 }
 

@@ -116,6 +116,7 @@ TEST(JpegImages, OdditiesAreTakenAndDamageIsTold) {
       {"runs of zeros for ever", "420", Insert(0xDA, Table(0x10, {2}, {0xF0, 0xF0})), kCodecDamagedData},
       {"no scan", "420", Erase(0xDA, 0xD9), kCodecDamagedData},
       {"a component without a scan", "three_scans", Erase(0xDA, 0xD9, 2), kCodecDamagedData},
+      {"a lost DC scan", "progressive", Set(0xDA, 1, {0xDE}), kCodecDamagedData},
       {"a lost restart", "restart_rows", Erase(0xD1, 0xD9), kCodecDamagedData},
       {"a cut scan", "420", CutScan(60, 0), kCodecDamagedData},
       {"a cut scan with padding", "420", CutScan(200, 1000), kCodecDamagedData},

@@ -1,30 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <random>
-
-#include "image/jpeg_encoder.h"
 #include "tests/jpeg_decoder/jpeg_player.h"
+#include "tests/support/JpegNoise.h"
 
 namespace {
-
-ByteString Encode(uint32_t width, uint32_t height, uint32_t quality, const ByteString& watermark) {
-  std::mt19937 random(1);
-  std::vector<uint8_t> samples(width * height);
-  for (uint8_t& sample : samples) sample = static_cast<uint8_t>(100 + random() % 50);
-  JPGENC_CREATE_PARAM create = {width, height, nullptr, 0, &quality};
-  JPGENC_GetMemSize(&create);
-  std::vector<uint8_t> memory(create.memory_size);
-  create.memory = memory.data();
-  void* encoder = nullptr;
-  JPGENC_Create(&create, &encoder);
-  const uint8_t* const planes[] = {samples.data(), samples.data(), samples.data()};
-  const JPGENC_IMAGE_INFO picture = {width, height, watermark.data(), static_cast<uint32_t>(watermark.size())};
-  ByteString image = ByteString().Fill(0, 2 * samples.size() + 2000);
-  JPGENC_COMPRESS_PARAM compress = {planes, image.data(), static_cast<uint32_t>(image.size()), 0, &picture};
-  EXPECT_EQ(JPGENC_Compress(encoder, &compress), kJpegOk);
-  image.resize(compress.written);
-  return image;
-}
 
 TEST(JpegInterface, HandsOutAWatermarkThatTheImageHasRoomFor) {
   const struct {
@@ -38,7 +17,7 @@ TEST(JpegInterface, HandsOutAWatermarkThatTheImageHasRoomFor) {
     SCOPED_TRACE(payload);
     ByteString record = ByteString{'Z', 'W', 'M', 'I'}.Little(payload, 2);
     while (record.size() < 6 + payload) record.push_back(static_cast<uint8_t>(record.size() * 37));
-    const ByteString image = Encode(width, height, 80, record);
+    const ByteString image = EncodeNoise(width, height, 80, record);
     JpegPlayer player(image);
     JPGDEC_SetDecWatermark(player.handle, on);
     ASSERT_EQ(player.Decode(image), kCodecOk);
@@ -61,7 +40,7 @@ TEST(JpegInterface, AGeneratedHeaderFitsTheScanOfAnotherEncoder) {
   EXPECT_EQ(length, 0u);
   ASSERT_EQ(JPGDEC_GenerateFileHdr(75, 64, 48, made.data(), &length), int32_t(kCodecOk));
   EXPECT_EQ(length, 618u);
-  EXPECT_TRUE(std::equal(made.begin(), made.end(), Encode(64, 48, 75, {}).begin()));
+  EXPECT_TRUE(std::equal(made.begin(), made.end(), EncodeNoise(64, 48, 75, {}).begin()));
   made.insert(made.end(), image.begin() + PlaceOf(image, 0xDA) + 14, image.end());
   EXPECT_EQ(JpegPlayer(made).Picture(made), JpegPlayer(image).Picture(image));
 }

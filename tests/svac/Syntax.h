@@ -20,6 +20,7 @@ class Bits {
     const auto length = static_cast<int>(std::bit_width(value));
     return U(length - 1 - order, 0).U(length, value);
   }
+  Bits& Align() { return U(static_cast<int>(-bits_.size() % 8), 0); }
   Bits& Se(int64_t value) { return Ue(static_cast<uint64_t>(value > 0 ? 2 * value - 1 : -2 * value)); }
 
   // Intra macroblocks in the predicted modes, whose first block is brighter by 4 * level (1 or 2); first_type: 4 in P
@@ -45,7 +46,7 @@ class Bits {
   // With its stop bit; slices and extensions with emulation prevention bytes.
   operator Bytes() const {
     Bits whole = *this;
-    whole.U(1, 1).U(static_cast<int>(-whole.bits_.size() % 8), 0);
+    whole.U(1, 1).Align();
     Bytes unit = {0, 0, 1, static_cast<uint8_t>(0x40 | type << 2)};
     for (size_t i = 0; i < whole.bits_.size(); i += 8) {
       uint8_t byte = 0;
@@ -96,9 +97,10 @@ struct ParameterSet {
   int qp = 35;
   int qp_bits = 6;
   std::vector<uint32_t> corners = {};  // of the regions, for a sequence that has some; their background is skipped
+  bool arithmetic = false;
 
   operator Bytes() const {
-    Bits bits = Bits(8).Ue(id).Ue(sequence_id).U(1, 0).U(qp_bits, qp);
+    Bits bits = Bits(8).Ue(id).Ue(sequence_id).U(1, arithmetic).U(qp_bits, qp);
     if (!corners.empty()) bits.Ue(corners.size() / 2).U(1, 1).U(qp_bits, qp);
     for (const uint32_t corner : corners) bits.Ue(corner);
     return bits.U(3, 5);

@@ -188,6 +188,13 @@ TEST(Units, SurveillanceDataReachesTheCallerAsFarAsItGoes) {
   expected = {2, {{1, 0}, {2, 0}, {3, 0}, {4, 8}}, {26, 12, 31}, {23, 59, 58, 9999}};
   EXPECT_EQ(decoder.Decode(Join({Slice{kP}().Skip(4), extension})), kCodecOk);
   EXPECT_EQ(std::memcmp(&decoder.surveillance, &expected, sizeof expected), 0);
+
+  // The stop bit and the zeros behind it are no values.
+  const Bytes few_entries = Bits(5).U(8, 1).U(32, 0).U(8, 0xF0).U(32, 0x01020304).U(8, 5);
+  const Bytes no_date = Bits(5).U(8, 4).U(32, 0).U(5, 23).U(6, 59).U(6, 58).U(14, 9999).U(1, 1).U(8, 0xFF);
+  expected = {1, {{1}, {2}, {3}, {4}}, {}, {23, 59, 58, 9999}};
+  EXPECT_EQ(decoder.Decode(Join({Slice{kP}().Skip(4), few_entries, no_date})), kCodecOk);
+  EXPECT_EQ(std::memcmp(&decoder.surveillance, &expected, sizeof expected), 0);
 }
 
 TEST(Units, LoseTheirEmulationBytesAndStuffingBits) {

@@ -9,14 +9,14 @@
 namespace svac_check {
 
 using namespace kernel_check;
-using Call = CallOf<SvacKernels>;
-using Case = CaseOf<SvacKernels>;
+using Call = CallOf<SVACDEC_simd_funcs>;
+using Case = CaseOf<SVACDEC_simd_funcs>;
 
 // call(table, target) may write the target, and whatever it captures.
 template <class Run>
 Call writing(Target target, Run call) {
   const auto shared = std::make_shared<Target>(std::move(target));
-  return {[=](const SvacKernels& table) { call(table, *shared); }, [=] { return shared->buffer; }};
+  return {[=](const SVACDEC_simd_funcs& table) { call(table, *shared); }, [=] { return shared->buffer; }};
 }
 
 inline std::vector<Case> intra_cases() {
@@ -26,15 +26,15 @@ inline std::vector<Case> intra_cases() {
       cases.push_back({name + " " + std::to_string(mode), [=](Random& random) {
                          const auto top = std::make_shared<Source>(random, line, 1),
                                     left = std::make_shared<Source>(random, line, 1);
-                         return writing(Target(random, bytes, rows), [=](const SvacKernels& table, Target& to) {
+                         return writing(Target(random, bytes, rows), [=](const SVACDEC_simd_funcs& table, Target& to) {
                            (table.*slots)[mode](to.at(), top->at(), left->at(), to.stride);
                          });
                        }});
     }
   };
-  add("intra 8x8", 8, 8, 8, 18, &SvacKernels::intra_pred_l);
-  add("intra 4x4", 8, 4, 4, 10, &SvacKernels::intra_pred_l4x4);
-  add("intra chroma", 7, 16, 8, 20, &SvacKernels::intra_pred_c);
+  add("intra 8x8", 8, 8, 8, 18, &SVACDEC_simd_funcs::intra_pred_l);
+  add("intra 4x4", 8, 4, 4, 10, &SVACDEC_simd_funcs::intra_pred_l4x4);
+  add("intra chroma", 7, 16, 8, 20, &SVACDEC_simd_funcs::intra_pred_c);
   return cases;
 }
 
@@ -45,31 +45,31 @@ inline std::vector<Case> motion_cases() {
       cases.push_back({name + " mc" + std::to_string(phase % 4) + std::to_string(phase / 4), [=](Random& random) {
                          Target target(random, size + 5, size);
                          const auto source = std::make_shared<Source>(random, size + 5, size + 5, 2, 2, target.stride);
-                         return writing(target, [=](const SvacKernels& table, Target& to) {
+                         return writing(target, [=](const SVACDEC_simd_funcs& table, Target& to) {
                            (table.*slots)[phase](to.at(), source->at(), to.stride);
                          });
                        }});
     }
   };
-  luma("put 16x16", 16, &SvacKernels::put_qpel_pixels_tab16);
-  luma("put 8x8", 8, &SvacKernels::put_qpel_pixels_tab8);
-  luma("avg 16x16", 16, &SvacKernels::avg_qpel_pixels_tab16);
-  luma("avg 8x8", 8, &SvacKernels::avg_qpel_pixels_tab8);
+  luma("put 16x16", 16, &SVACDEC_simd_funcs::put_qpel_pixels_tab16);
+  luma("put 8x8", 8, &SVACDEC_simd_funcs::put_qpel_pixels_tab8);
+  luma("avg 16x16", 16, &SVACDEC_simd_funcs::avg_qpel_pixels_tab16);
+  luma("avg 8x8", 8, &SVACDEC_simd_funcs::avg_qpel_pixels_tab8);
   const auto chroma = [&](const std::string& name, int size, auto slot) {
     cases.push_back(
         {name, [=](Random& random) {
            Target target(random, 2 * size + 2, size);
            const auto source = std::make_shared<Source>(random, 2 * size + 2, size + 1, 0, 0, target.stride);
            const SvacVector mv = {static_cast<int16_t>(random.in(-16, 16)), static_cast<int16_t>(random.in(-16, 16))};
-           return writing(target, [=](const SvacKernels& table, Target& to) {
+           return writing(target, [=](const SVACDEC_simd_funcs& table, Target& to) {
              (table.*slot)(source->at(), to.at(), to.stride, mv);
            });
          }});
   };
-  chroma("put chroma 8x8", 8, &SvacKernels::inter_pred_put_chroma8x8);
-  chroma("put chroma 4x4", 4, &SvacKernels::inter_pred_put_chroma4x4);
-  chroma("avg chroma 8x8", 8, &SvacKernels::inter_pred_avg_chroma8x8);
-  chroma("avg chroma 4x4", 4, &SvacKernels::inter_pred_avg_chroma4x4);
+  chroma("put chroma 8x8", 8, &SVACDEC_simd_funcs::inter_pred_put_chroma8x8);
+  chroma("put chroma 4x4", 4, &SVACDEC_simd_funcs::inter_pred_put_chroma4x4);
+  chroma("avg chroma 8x8", 8, &SVACDEC_simd_funcs::inter_pred_avg_chroma8x8);
+  chroma("avg chroma 4x4", 4, &SVACDEC_simd_funcs::inter_pred_avg_chroma4x4);
   return cases;
 }
 
@@ -91,19 +91,19 @@ inline std::vector<Case> transform_cases() {
   const auto luma = [](int size, auto slot) {
     return [=](Random& random) {
       const auto coded = coefficients(random, size * size);
-      return writing(Target(random, size, size), [=](const SvacKernels& table, Target& to) {
+      return writing(Target(random, size, size), [=](const SVACDEC_simd_funcs& table, Target& to) {
         auto block = coded;
         (table.*slot)(to.at(), block.data(), to.stride);
         note_cleared(block, to);
       });
     };
   };
-  return {{"transform 8x8", luma(8, &SvacKernels::idct8x8_add_lum)},
-          {"transform 4x4", luma(4, &SvacKernels::idct4x4_add_lum)},
+  return {{"transform 8x8", luma(8, &SVACDEC_simd_funcs::idct8x8_add_lum)},
+          {"transform 4x4", luma(4, &SVACDEC_simd_funcs::idct4x4_add_lum)},
           {"transform and add chroma", [](Random& random) {
              const std::array coded = {coefficients(random, 64), coefficients(random, 64)};
              const auto prediction = std::make_shared<Source>(random, 16, 8);
-             return writing(Target(random, 16, 8), [=](const SvacKernels& table, Target& to) {
+             return writing(Target(random, 16, 8), [=](const SVACDEC_simd_funcs& table, Target& to) {
                auto blocks = coded;
                std::array<int16_t, 128> residual;
                for (int c = 0; c < 2; ++c) table.idct8x8_cr(residual.data() + 64 * c, blocks[c].data(), 8);
@@ -127,16 +127,16 @@ inline std::vector<Case> edge_cases() {
                          const SvacEdgeThresholds limits =
                              svac_edge_thresholds(random.in(12, 58), random.in(12, 58), depth);
                          const int first = strong ? 3 : random.in(0, 2), second = random.in(0, 3);
-                         return writing(target, [=](const SvacKernels& table, Target& to) {
+                         return writing(target, [=](const SVACDEC_simd_funcs& table, Target& to) {
                            (table.*slot)(to.at() + 4 * to.stride + 8, to.stride, limits, first, second);
                          });
                        }});
     }
   };
-  add("edge luma vertical", &SvacKernels::filter_lv);
-  add("edge luma horizontal", &SvacKernels::filter_lh);
-  add("edge chroma vertical", &SvacKernels::filter_cv);
-  add("edge chroma horizontal", &SvacKernels::filter_ch);
+  add("edge luma vertical", &SVACDEC_simd_funcs::filter_lv);
+  add("edge luma horizontal", &SVACDEC_simd_funcs::filter_lh);
+  add("edge chroma vertical", &SVACDEC_simd_funcs::filter_cv);
+  add("edge chroma horizontal", &SVACDEC_simd_funcs::filter_ch);
   return cases;
 }
 

@@ -10,7 +10,7 @@ namespace {
 
 using Values = std::vector<int>;
 
-SvacKernels Portable() {
+SVACDEC_simd_funcs Portable() {
   const NarrowedCpu cpu(0);
   return SVACDEC_init_simd_funcs();
 }
@@ -42,7 +42,7 @@ TEST(Kernels, EveryFormEqualsThePortableOne) {
 
 // Random samples hardly ever make all twenty taps pull the same way.
 TEST(Kernels, InterpolationSurvivesItsLargestSums) {
-  for_each_table(SVACDEC_init_simd_funcs, [](const FeatureSet& set, const SvacKernels& table) {
+  for_each_table(SVACDEC_init_simd_funcs, [](const FeatureSet& set, const SVACDEC_simd_funcs& table) {
     for (int phase = 5; phase < 16; ++phase) {
       if (phase % 4 == 0) continue;
       for (const bool bright : {false, true}) {
@@ -56,7 +56,7 @@ TEST(Kernels, InterpolationSurvivesItsLargestSums) {
 }
 
 TEST(Kernels, InterpolateASingleSample) {
-  const SvacKernels table = Portable();
+  const SVACDEC_simd_funcs table = Portable();
   Area source([](int x, int y) { return x == 0 && y == 0 ? 255 : 0; });
   const Values expected = {255, 191, 159, 84, 191, 177, 120, 50, 159, 120, 100, 52, 84, 50, 52, 50};
   for (int phase = 0; phase < 16; ++phase) {
@@ -90,7 +90,7 @@ TEST(Kernels, TransformsRoundDownAndClearTheirBlock) {
       {4, 0, -33, 1, {-1}},
       {4, 1, 1000, 1, {20, 8, -8, -20}},
   };
-  const SvacKernels table = Portable();
+  const SVACDEC_simd_funcs table = Portable();
   for (const auto& c : cases) {
     std::array<int32_t, 64> block = {};
     block[c.index] = c.coefficient;

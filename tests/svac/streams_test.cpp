@@ -26,13 +26,14 @@ class Streams : public testing::TestWithParam<std::string> {};
 TEST_P(Streams, GiveTheWritersPicturesOnEveryProcessor) {
   const Stream stream(GetParam());
   ASSERT_EQ(stream.units.size(), stream.hashes.size());
-  kernel_check::for_each_table(SVACDEC_init_simd_funcs, [&](const kernel_check::FeatureSet& set, const SvacKernels&) {
-    Decoder decoder(stream.format);
-    for (size_t i = 0; i < stream.units.size(); ++i) {
-      ASSERT_EQ(decoder.Decode(stream.units[i]), kCodecOk) << set.name << ", picture " << i;
-      ASSERT_EQ(Md5(decoder.Picture()), stream.hashes[i]) << set.name << ", picture " << i;
-    }
-  });
+  kernel_check::for_each_table(
+      SVACDEC_init_simd_funcs, [&](const kernel_check::FeatureSet& set, const SVACDEC_simd_funcs&) {
+        Decoder decoder(stream.format);
+        for (size_t i = 0; i < stream.units.size(); ++i) {
+          ASSERT_EQ(decoder.Decode(stream.units[i]), kCodecOk) << set.name << ", picture " << i;
+          ASSERT_EQ(Md5(decoder.Picture()), stream.hashes[i]) << set.name << ", picture " << i;
+        }
+      });
 }
 
 INSTANTIATE_TEST_SUITE_P(, Streams, testing::ValuesIn(StreamNames()),

@@ -71,5 +71,10 @@ noise noise_gaps 6 fields=0 cabac=1 refs=4 slices=1 gaps=1 poc_type=0 constraine
 # ffmpeg takes the spare copy of a slice for a new picture, so it sees the same stream without them.
 noise noise_redundant 7 fields=0 cabac=1 slices=2 redundant=1
 python3 writer/random_stream.py 7 noise_redundant.264 width=4 height=4 pictures=8 fields=0 cabac=1 slices=2 redundant=2
-noise watermark_chroma 9 fields=0 slices=1 watermark=1 transform8=0 pictures=3
-noise watermark_modes 10 fields=0 slices=1 watermark=2 cabac=0 pictures=3
+noise watermark_chroma 9 fields=0 slices=1 watermark=1 transform8=0 pictures=3 width=6
+noise watermark_modes 10 fields=0 slices=1 watermark=2 cabac=0 pictures=3 width=6
+# These go through the whole player, and so need its least width and the list of their frames.
+for name in watermark_chroma watermark_modes; do
+  ../clips/describe.sh $name.264
+  rm $name.264.sums
+done

@@ -78,7 +78,7 @@ CONTEXTS_PB = _contexts("cabac_context_init_PB")
 
 
 def _numbers(name):
-    return [int(n) for n in re.findall(r"\d+", _table("avc_cabac.cpp", name))]
+    return [int(n) for n in re.findall(r"\d+", _table("../support/cabac.cpp", name))]
 
 
 LPS_RANGE = _numbers("lps_range")

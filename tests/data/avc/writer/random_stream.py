@@ -3,10 +3,10 @@
     random_stream.py SEED OUT.264 [NAME=VALUE...]
 
 Values that are not given are drawn: fields, cabac, transform8, b, weighted, poc_type, refs, constrained_intra, scaling,
-slices, marking, width, height, pictures, direct_8x8_inference. Off unless given: gaps; redundant, which puts spare
-copies of slices into the stream (2) or, for a decoder that can't do with them, just leaves their place (1); watermark,
-which hides a record in the first picture, in its chroma (1) or in its modes (2). The pictures are noise; equality with
-another decoder is what counts.
+slices, marking, width, height, pictures, direct_8x8_inference. Off unless given: gaps; unannounced, which leaves out
+how far pictures are reordered; redundant, which puts spare copies of slices into the stream (2) or, for a decoder that
+can't do with them, just leaves their place (1); watermark, which hides a record in the first picture, in its chroma (1)
+or in its modes (2). The pictures are noise; equality with another decoder is what counts.
 """
 import random
 import sys
@@ -26,7 +26,7 @@ class Settings:
             "refs": rng.randint(1, 5), "constrained_intra": rng.random() < 0.3, "scaling": rng.random() < 0.3,
             "slices": rng.randint(1, 4), "marking": rng.random() < 0.5, "width": rng.randint(4, 6),
             "height": rng.choice((4, 6)), "pictures": 10, "direct_8x8_inference": rng.random() < 0.6,
-            "redundant": 0, "gaps": 0, "watermark": 0,
+            "redundant": 0, "gaps": 0, "unannounced": 0, "watermark": 0,
         }
         draw.update(given)
         self.__dict__.update(draw)
@@ -98,12 +98,13 @@ def sequence_set(s, rng):
         b.u(1, 0)
     b.u(1, s.direct_8x8_inference)
     b.u(1, 0)
-    b.u(1, 1)  # VUI: only how far pictures are reordered
-    b.u(8, 0)
-    b.u(1, 1)
-    b.u(1, 1)
-    for value in (0, 0, 10, 10, 3 if s.b else 0, 16):
-        b.ue(value)
+    b.u(1, not s.unannounced)  # VUI: only how far pictures are reordered
+    if not s.unannounced:
+        b.u(8, 0)
+        b.u(1, 1)
+        b.u(1, 1)
+        for value in (0, 0, 10, 10, 3 if s.b else 0, 16):
+            b.ue(value)
     return codes.nal_unit(3, 7, b.payload())
 
 
