@@ -61,10 +61,8 @@ uint32_t GetSystemFormat(const char* path, IFileDemux::Header& its_header) {
 
 }  // namespace
 
-std::shared_ptr<IFileOpSource> AnalyzeFile(const char* path) try {
+std::shared_ptr<IFileOpSource> AnalyzeFile(const char* path) {
   IFileDemux::Header header;
   auto source = CreateFileOpSource(GetSystemFormat(path, header));
   return source && source->OpenFile(path, header) == kFileOk ? source : nullptr;
-} catch (const std::exception&) {  // a damaged file may ask for more memory than there is
-  return nullptr;
 }

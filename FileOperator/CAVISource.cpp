@@ -43,9 +43,16 @@ uint32_t CAVISource::GetFileInfo() {
 bool CAVISource::OpenDemux() {
   chunk_ = {};
   std::copy(path_.begin(), path_.end(), chunk_.path);
-  if (AVIDEMUX_GetMemSize(&chunk_) != kAviOk) return false;
-  index_.resize(chunk_.index_memory_size);
-  frame_.resize(chunk_.frame_size);
+  const uint32_t result = AVIDEMUX_GetMemSize(&chunk_);
+  if (result == kAviNoMemory) throw std::bad_alloc();
+  if (result != kAviOk) return false;
+  try {
+    index_.resize(chunk_.index_memory_size);
+    frame_.resize(chunk_.frame_size);
+  } catch (const std::bad_alloc&) {
+    AVIDEMUX_Create(&chunk_, nullptr);  // lets go of the file
+    throw;
+  }
   chunk_.index_memory = index_.data();
   chunk_.frame_buffer = frame_.data();
   return AVIDEMUX_Create(&chunk_, &demux_) == kAviOk;

@@ -13,7 +13,9 @@ constexpr uint64_t kLastPart = 8 << 20;  // where the last frames are looked for
 class LastFrame {
  public:
   void Take(const Frame& frame) {
-    if (frame.type == ProgramFrames::kB) {  // any other is shown before the picture that it follows
+    if (frame.type == ProgramFrames::kB) {
+      // Mostly it is shown before the picture that it follows, but in H.264 and H.265 it may be the last.
+      if (!in_run_) end_time = EndTime(end_time, frame.time / kTicksPerMs);
       if (!in_run_ || run_++ != frame.b_count) return;
       Set(frame, frame.number + frame.b_count, frame.time + frame.interval);
       in_run_ = false;

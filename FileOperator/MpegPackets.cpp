@@ -22,7 +22,7 @@ void MainVideo::Take(const _MPEG2_DEMUX_OUTPUT_& payload, Place place) {
 MpegPackets::MpegPackets(const zelvo::InputFile& file, uint32_t system) : system_(system), buffer_(file, 0) {
   MPEG2_DEMUX_PARAM param = {};
   param.system = system;
-  param.programs = 1;
+  param.programs = 10;
   param.streams = 16;
   MPEG2Demux_GetMemSize(&param);
   memory_.resize(param.memory_size / sizeof(uint64_t) + 1);

@@ -105,6 +105,8 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
     }
     unit_.b_count = maker.stream->extra_pictures;
     unit_.interval = static_cast<uint32_t>(1000 * kTicksPerMs / std::max(maker.stream->frame_rate, 0.01f));
+  } else if (use_ == kIndex && !IsAudioPacket(payload.stream_id)) {
+    return;  // analysis data may stand between a map and its key frame
   } else {
     unit_.type = IsAudioPacket(payload.stream_id) ? kAudio : kPrivate;
     if (unit_.type == kAudio) audio_ = *maker.stream;
@@ -113,7 +115,7 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
     time_ = maker.program->maker.device.time;
     last_time_ = unit_.time;
   }
-  if (!maker.frame_end || (use_ == kIndex && (unit_.type == kPrivate || BeginsWithDelimiter(data)))) return;
+  if (!maker.frame_end || (use_ == kIndex && BeginsWithDelimiter(data))) return;
 
   in_unit_ = false;
   unit_.number = frame_number_;

@@ -35,9 +35,8 @@ class ZSDK_CADecManager {
 
  private:
   template <class Adapter, class... Arguments>
-  uint32_t Make(const AudioLibrary* library, Arguments... arguments) {
-    if (!library) return kAdecNotSupported;
-    decoder_ = std::make_unique<Adapter>(*library, arguments...);
+  uint32_t Make(const AudioLibrary& library, Arguments... arguments) {
+    decoder_ = std::make_unique<Adapter>(library, arguments...);
     return kAdecOk;
   }
 

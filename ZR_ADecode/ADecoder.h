@@ -21,9 +21,8 @@ enum AdecResult : uint32_t {
   kAdecMemory = 0x80000002,
   kAdecNoDecoder = 0x80000003,
   kAdecNoHandle = 0x80000004,
-  kAdecNotSupported = 0x80000005,  // the codec isn't part of this build
-  kAdecCodec = 0x80000006,         // the codec refused, or the data gave no sound
-  kAdecWaiting = 0x80000007,       // the first two inputs of paced MPEG audio
+  kAdecCodec = 0x80000006,    // the codec refused, or the data gave no sound
+  kAdecWaiting = 0x80000007,  // the first two inputs of paced MPEG audio
 };
 
 struct _ZR_ADEC_DECODE_INPUT_INFO_STR_ {

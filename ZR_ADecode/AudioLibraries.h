@@ -2,8 +2,7 @@
 
 #include "common/AudioCodec.h"
 
-// The functions of the audio codec libraries as the adapters call them. A library that isn't part of this build has no
-// table, and its codec is answered as not supported: AudioLibraries.cpp is the one place to change when it comes.
+// The functions of the audio codec libraries as the adapters call them.
 struct AudioLibrary {
   uint32_t (*get_memory_size)(const _AUDIO_DECODER_CREATE_PARAM_STRU* create, _AUDIO_DECODER_MEM_TAB_STRU* memory);
   uint32_t (*create)(const _AUDIO_DECODER_CREATE_PARAM_STRU* create, const _AUDIO_DECODER_MEM_TAB_STRU* memory,
@@ -12,9 +11,8 @@ struct AudioLibrary {
   void (*destroy)(void* decoder) = nullptr;  // for a codec that holds more than its block
 };
 
-// Null for a library that isn't there.
-const AudioLibrary* GetG711Library();
-const AudioLibrary* GetG722Library();
-const AudioLibrary* GetG726Library();
-const AudioLibrary* GetMpegAudioLibrary();
-const AudioLibrary* GetAacLibrary();
+const AudioLibrary& GetG711Library();
+const AudioLibrary& GetG722Library();
+const AudioLibrary& GetG726Library();
+const AudioLibrary& GetMpegAudioLibrary();
+const AudioLibrary& GetAacLibrary();

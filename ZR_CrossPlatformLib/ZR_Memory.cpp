@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstdint>
 #include <cstdlib>
+#include <memory>
 
 #include "common/Sanitizers.h"
 
@@ -64,4 +65,9 @@ void ZR_Aligned_Free(void* block) {
   } else {
     std::free(prefix.allocation);
   }
+}
+
+void ZR_PreferLargePages(void* block, size_t size) {
+  constexpr size_t kLargePage = 2 << 20;
+  if (std::align(kLargePage, kLargePage, block, size)) madvise(block, size / kLargePage * kLargePage, MADV_HUGEPAGE);
 }

@@ -9,6 +9,9 @@ void* ZR_Aligned_Malloc(size_t size, size_t alignment);
 // The same, zeroed. Pages of a large block cost nothing until they are touched.
 void* ZR_Aligned_Calloc(size_t size, size_t alignment);
 void ZR_Aligned_Free(void* block);
+// For a block that is used in long stretches, as pictures are: far fewer page faults and translations, but a touch may
+// cost 2 MiB.
+void ZR_PreferLargePages(void* block, size_t size);
 
 inline void* ZR_MemoryCopy(void* to, const void* from, size_t size) {
   return size ? std::memcpy(to, from, size) : to;

@@ -5,10 +5,10 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
+#include <exception>
 #include <memory>
 #include <mutex>
 #include <new>
-#include <system_error>
 #include <thread>
 
 namespace {
@@ -49,7 +49,7 @@ class PeriodicTimer : public CMyTimer {
   bool Start() try {
     thread_ = std::thread([this] { Run(); });
     return true;
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {
     std::puts("*******************pthread_create fail ");
     return false;
   }

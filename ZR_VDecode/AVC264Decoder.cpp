@@ -1,6 +1,7 @@
 #include "ZR_VDecode/AVC264Decoder.h"
 
 #include <algorithm>
+#include <optional>
 #include <span>
 
 #include "common/BitReader.h"
@@ -23,13 +24,44 @@ Reordering ReorderingOf(uint32_t stated, uint32_t references) {
   return {stated == 1, 0, std::min(references + 2, 16u)};
 }
 
-// Without its start code; empty when there is none.
-std::span<const uint8_t> FindParameterSet(std::span<const uint8_t> data) {
-  for (size_t at = zelvo::FindStartCode(data); at + 3 < data.size(); at = zelvo::FindStartCode(data, at + 3)) {
-    const std::span<const uint8_t> rest = data.subspan(at + 3);
-    if ((rest[0] & 31) == kSequenceParameterSet) return rest.first(zelvo::FindStartCode(rest));
+// The number that follows so many others. unit: from its header byte on.
+uint32_t NumberIn(std::span<const uint8_t> unit, int behind) {
+  zelvo::BitReader bits(unit);
+  bits.Skip((unit[0] & 31) == kSequenceParameterSet ? 32 : 8);
+  for (; behind > 0; --behind) bits.ReadUe();
+  return bits.ReadUe();
+}
+
+// Those in front of the picture, without their start codes.
+template <class Take>
+void ForEachSet(std::span<const uint8_t> data, NalType type, Take take) {
+  size_t at = zelvo::FindStartCode(data);
+  while (at + 3 < data.size() && RoleOf(data[at + 3]) != StreamHeaders::kPicture) {
+    const size_t next = zelvo::FindStartCode(data, at + 4);
+    if ((data[at + 3] & 31) == type) take(data.subspan(at + 3, next - at - 3));
+    at = next;
   }
-  return {};
+}
+
+// The latest with that id, or with any; empty when there is none.
+std::span<const uint8_t> FindSet(std::span<const uint8_t> data, NalType type, std::optional<uint32_t> id) {
+  std::span<const uint8_t> found;
+  ForEachSet(data, type, [&](std::span<const uint8_t> set) {
+    if (!id || NumberIn(set, 0) == id) found = set;
+  });
+  return found;
+}
+
+// The one that a frame's picture uses: a stream may bring several at once, long before it turns to the second.
+std::span<const uint8_t> FindSequenceSet(std::span<const uint8_t> frame, const StreamHeaders& headers) {
+  const auto find = [&](NalType type, uint32_t id) {
+    const std::span<const uint8_t> own = FindSet(frame, type, id);
+    return own.empty() ? FindSet(headers.Kept(), type, id) : own;
+  };
+  std::span<const uint8_t> unit = headers.FindPicture(frame);
+  if (!unit.empty()) unit = find(kPictureParameterSet, NumberIn(unit, 2));
+  if (!unit.empty()) unit = find(kSequenceParameterSet, NumberIn(unit, 1));
+  return unit.empty() ? FindSet(frame, kSequenceParameterSet, std::nullopt) : unit;
 }
 
 }  // namespace
@@ -39,20 +71,24 @@ CAVC264Decoder::CAVC264Decoder(const AvcLibrary& library)
 
 int32_t CAVC264Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) {
   if (!data || length < 5 || !info) return kVdecParameter;
-  const std::span<const uint8_t> set = FindParameterSet({data, length});
-  bool outgrown = false;
-  if (!set.empty()) {
-    uint32_t word[11] = {};
-    _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
-    if (avc_.interpret_sps(set.data(), static_cast<uint32_t>(set.size()), &format) != int32_t{kCodecOk}) {
-      return kVdecCodec;
-    }
+  const uint32_t references_before = max_references_;
+  uint32_t word[11] = {};
+  _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
+  const auto interpret = [&](std::span<const uint8_t> set) {
+    if (avc_.interpret_sps(set.data(), static_cast<uint32_t>(set.size()), &format) != int32_t{kCodecOk}) return false;
+    max_references_ = std::max(max_references_, word[4]);
+    return true;
+  };
+  // The codec refuses any that asks for more references than it has, also one that isn't used yet.
+  ForEachSet({data, length}, kSequenceParameterSet, interpret);
+  if (const std::span<const uint8_t> set = FindSequenceSet({data, length}, headers_); !set.empty()) {
+    std::ranges::fill(word, 0);
+    if (!interpret(set)) return kVdecCodec;
     known_ = {format.width, format.height, 0, false, ReorderingOf(word[10], word[4]), {}};
     crop_ = {word[5], word[6], word[7], word[8]};
     frame_num_bits_ = word[0] ? word[3] : 0;
-    outgrown = word[4] > max_references_;
-    max_references_ = std::max(max_references_, word[4]);
   }
+  const bool outgrown = max_references_ > references_before;
   if (known_.width == 0) return kVdecCodec;
   *info = known_;
   info->headers = headers_.Follow({data, length});
@@ -61,12 +97,13 @@ int32_t CAVC264Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_
 
 _ZR_VDEC_FRAME_INFO_STR_ CAVC264Decoder::InspectFrame(std::span<const uint8_t> frame) const {
   constexpr uint32_t kBSlice = 1;
+  constexpr uint8_t kReferenceBits = 0x60;
   const std::span<const uint8_t> slice = headers_.FindPicture(frame);
   if (slice.empty()) return {};
   zelvo::BitReader bits(slice.subspan(1));
   bits.ReadUe();
   return {frame_num_bits_ ? zelvo::H264Fields(frame, frame_num_bits_) : zelvo::Fields{}, (slice[0] & 31) != kIdrSlice,
-          bits.ReadUe() % 5 == kBSlice};
+          bits.ReadUe() % 5 == kBSlice, (slice[0] & kReferenceBits) == 0};
 }
 
 ThreadedDecoder::Kind CAVC264Decoder::KindOf(std::span<const uint8_t> frame) const {
@@ -94,7 +131,9 @@ VdecOutput CAVC264Decoder::WriteFrame(Submission& frame, int32_t slot, _ZR_VDEC_
   // The codec has left the columns out that are cropped.
   frame.crop.left = frame.crop.right = 0;
   Pack(frame, frame.record.width, frame.record.height, fields ? 2 : 1, info);
-  if (fields) deinterlacer_.DeinterlaceProcess(frame.picture, info->width, info->height, FieldLayout::kStacked);
+  if (fields && !deinterlacer_.DeinterlaceProcess(frame.picture, info->width, info->height, FieldLayout::kStacked)) {
+    return kVdecNoMemory;
+  }
 
   uint8_t* record = nullptr;
   const int32_t length = avc_.get_watermark(decoder_, slot, &record);

@@ -1,11 +1,8 @@
 #pragma once
 
 #include "common/Codec.h"
-#include "image/deinterlace.h"
 
-// The functions of the codec libraries as the adapters call them. They answer kCodecOk for success. A library that
-// isn't part of this build has no table, and its codec is answered as unknown: CodecLibraries.cpp is the one place
-// to change when it comes.
+// The functions of the codec libraries as the adapters call them. They answer kCodecOk for success.
 
 // Decodes on threads of its own and answers through the callback.
 struct ThreadedCodecLibrary {
@@ -66,18 +63,10 @@ struct SvacLibrary : CodecLibrary {
   int32_t (*interpret_sequence)(const uint8_t* data, uint32_t length, _VEK_VIDEO_INFORMATION_STRU* info);
 };
 
-struct DeinterlaceLibrary {
-  uint32_t (*get_memory_size)(ZRDEI_PARAM* param);
-  uint32_t (*create)(ZRDEI_PARAM* param, void** deinterlacer);
-  uint32_t (*process)(void* deinterlacer, ZRDEI_PROC_PARAM* picture);
-};
-
-// Null for a library that isn't there.
-const AvcLibrary* GetAvcLibrary();
-const HevcLibrary* GetHevcLibrary();
-const PrivateH264Library* GetPrivateH264Library();
-const Mpeg2Library* GetMpeg2Library();
-const Mpeg4Library* GetMpeg4Library();
-const JpegLibrary* GetJpegLibrary();
-const SvacLibrary* GetSvacLibrary();
-const DeinterlaceLibrary* GetDeinterlaceLibrary();
+const AvcLibrary& GetAvcLibrary();
+const HevcLibrary& GetHevcLibrary();
+const PrivateH264Library& GetPrivateH264Library();
+const Mpeg2Library& GetMpeg2Library();
+const Mpeg4Library& GetMpeg4Library();
+const JpegLibrary& GetJpegLibrary();
+const SvacLibrary& GetSvacLibrary();

@@ -51,35 +51,36 @@ bool Deinterlacer::AllocTwoFieldBuf(size_t size) {
   return field_buffer_size_ > 0;
 }
 
-void Deinterlacer::DeinterlaceProcess(uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout) {
+bool Deinterlacer::DeinterlaceProcess(uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout) {
   const Planes planes(width, height);
-  if (!AllocTwoFieldBuf(planes.size)) return;
+  if (!AllocTwoFieldBuf(planes.size)) return false;
   if (!Run(picture, width, height, layout)) {
-    if (layout == FieldLayout::kInterleaved) return;
+    if (layout == FieldLayout::kInterleaved) return true;
     // An odd last line has no partner and stays.
     std::memcpy(field_buffer_.get(), picture, planes.size);
     Weave(picture, field_buffer_.get(), planes);
   }
   std::memcpy(picture, field_buffer_.get(), planes.size);
+  return true;
 }
 
 bool Deinterlacer::Prepare(uint32_t width, uint32_t height) {
   if (param_.width == width && param_.height == height) return handle_;
   handle_ = nullptr;
   param_ = {width, height, nullptr, 0};
-  if (library_->get_memory_size(&param_) != kDone) return false;
+  if (ZRDEI_GetMemSize(&param_) != kDone) return false;
   memory_.reset(static_cast<uint8_t*>(ZR_Aligned_Calloc(param_.memory_size, 64)));
   if (!memory_) {
     param_ = {};  // tried again with the next picture
     return false;
   }
   param_.memory = memory_.get();
-  if (library_->create(&param_, &handle_) != kDone) handle_ = nullptr;
+  if (ZRDEI_Create(&param_, &handle_) != kDone) handle_ = nullptr;
   return handle_;
 }
 
 bool Deinterlacer::Run(const uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout) {
-  if (!library_ || width < kLeastWidth || height < kLeastHeight || !Prepare(width, height)) return false;
+  if (width < kLeastWidth || height < kLeastHeight || !Prepare(width, height)) return false;
   const Planes planes(width, height);
   const bool stacked = layout == FieldLayout::kStacked;
   ZRDEI_PROC_PARAM param = {};
@@ -95,5 +96,5 @@ bool Deinterlacer::Run(const uint8_t* picture, uint32_t width, uint32_t height, 
   param.output_chroma_stride = width / 2;
   param.mode = 0;
   param.level = 3;
-  return library_->process(handle_, &param) == kDone;
+  return ZRDEI_DeInterlaceProcess(handle_, &param) == kDone;
 }

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "ZR_CrossPlatformLib/ZR_Memory.h"
-#include "ZR_VDecode/CodecLibraries.h"
+#include "image/deinterlace.h"
 
 // How the two fields of a picture lie in its planes.
 enum class FieldLayout { kStacked, kInterleaved };
@@ -11,17 +11,15 @@ enum class FieldLayout { kStacked, kInterleaved };
 // Makes progressive pictures of interlaced ones.
 class Deinterlacer {
  public:
-  explicit Deinterlacer(const DeinterlaceLibrary* library = GetDeinterlaceLibrary()) : library_(library) {}
-
   // In place. What can't be deinterlaced keeps its lines, in the order in which they are seen.
-  void DeinterlaceProcess(uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout);
+  // False: memory is short, and the picture is as it was.
+  bool DeinterlaceProcess(uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout);
 
  private:
   bool AllocTwoFieldBuf(size_t size);
   bool Prepare(uint32_t width, uint32_t height);
   bool Run(const uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout);
 
-  const DeinterlaceLibrary* const library_;
   ZR_AlignedPtr<uint8_t> field_buffer_;
   size_t field_buffer_size_ = 0;
   ZRDEI_PARAM param_ = {};

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <span>
-#include <vector>
 
 #include "common/StartCode.h"
 
@@ -27,17 +26,26 @@ uint32_t TypeOf(uint8_t header) {
 StreamHeaders::Role RoleOf(uint8_t header) {
   const uint32_t type = TypeOf(header);
   if (type < kVideoSet) return StreamHeaders::kPicture;
-  if (type == kVideoSet) return StreamHeaders::kEssential;
-  return type <= kPictureSet ? StreamHeaders::kFurther : StreamHeaders::kOther;
+  if (type == kVideoSet) return StreamHeaders::kLeading;
+  if (type == kSequenceSet) return StreamHeaders::kEssential;
+  return type == kPictureSet ? StreamHeaders::kFurther : StreamHeaders::kOther;
 }
 
-// Samples of 16 bits become samples of 8, in the same place.
+// Samples of 16 bits become samples of 8, in the same place. In batches that can't overlap, which the compiler turns
+// into vector code.
 void Narrow(uint8_t* plane, size_t samples, uint32_t excess_bits) {
-  const uint32_t half = (1u << excess_bits) >> 1;
-  for (size_t i = 0; i < samples; ++i) {
-    uint16_t sample;
-    std::memcpy(&sample, plane + 2 * i, sizeof(sample));
-    plane[i] = static_cast<uint8_t>(std::min((sample + half) >> excess_bits, 255u));
+  constexpr size_t kBatch = 256;
+  const auto half = static_cast<int16_t>((1 << excess_bits) >> 1);
+  int16_t wide[kBatch] = {};
+  uint8_t narrow[kBatch];
+  for (size_t at = 0; at < samples; at += kBatch) {
+    const size_t count = std::min(kBatch, samples - at);
+    std::memcpy(wide, plane + 2 * at, 2 * count);
+    for (size_t i = 0; i < kBatch; ++i) {
+      const auto rounded = static_cast<int16_t>(static_cast<int16_t>(wide[i] + half) >> (excess_bits & 15));
+      narrow[i] = static_cast<uint8_t>(std::min<int16_t>(rounded, 255));
+    }
+    std::memcpy(plane + at, narrow, count);
   }
 }
 
@@ -55,9 +63,7 @@ int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR
     const size_t next = zelvo::FindStartCode(all, at + 3);
     const uint32_t type = TypeOf(all[at + 3]);
     if ((type == kSequenceSet && !sequence) || (type == kPictureSet && !picture)) {
-      // The library removes the emulation prevention bytes in place.
-      std::vector<uint8_t> set(all.begin() + static_cast<ptrdiff_t>(at + 3),
-                               all.begin() + static_cast<ptrdiff_t>(next));
+      const std::span<const uint8_t> set = all.subspan(at + 3, next - at - 3);
       uint32_t word[10] = {};
       _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
       const auto interpret = type == kSequenceSet ? hevc_.interpret_sps : hevc_.interpret_pps;
@@ -126,6 +132,6 @@ VdecOutput ROZAR265Udiruvu::WriteFrame(Submission& frame, int32_t, _ZR_VDEC_DECO
 }
 
 void ROZAR265Udiruvu::Failed(uint32_t result) {
-  // Its threads would wait for each other for ever.
+  // The frames behind it refer to it: they need not be finished.
   if (result == kCodecFatal) hevc_.reset(decoder_);
 }

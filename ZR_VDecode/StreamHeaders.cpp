@@ -6,19 +6,24 @@
 #include "common/StartCode.h"
 
 std::span<const uint8_t> StreamHeaders::Follow(std::span<const uint8_t> frame) try {
-  std::vector<uint8_t> own;
+  std::vector<uint8_t> leading, own;
   bool complete = false;
   for (size_t at = zelvo::FindStartCode(frame); at + 3 < frame.size();) {
     const Role role = role_of_(frame[at + 3]);
     if (role == kPicture) break;
     const std::span<const uint8_t> unit = frame.subspan(at, zelvo::FindStartCode(frame, at + 3) - at);
-    if (role != kOther) own.insert(own.end(), unit.begin(), unit.end());
+    std::vector<uint8_t>& kind = role == kLeading ? leading : own;
+    if (role != kOther) kind.insert(kind.end(), unit.begin(), unit.end());
     complete |= role == kEssential;
     at += unit.size();
   }
   if (!complete) return kept_;
+  const bool lacks_leading = leading.empty();
+  if (lacks_leading) leading.assign(kept_.data(), kept_.data() + leading_size_);
+  own.insert(own.begin(), leading.begin(), leading.end());
   kept_ = std::move(own);
-  return {};
+  leading_size_ = leading.size();
+  return std::span(kept_).first(lacks_leading ? leading_size_ : 0);
 } catch (const std::bad_alloc&) {
   return {};
 }

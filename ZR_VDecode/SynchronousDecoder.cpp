@@ -1,6 +1,7 @@
 #include "ZR_VDecode/SynchronousDecoder.h"
 
 #include <algorithm>
+#include <bit>
 #include <span>
 #include <utility>
 
@@ -47,6 +48,7 @@ int32_t SynchronousDecoder::Create(const CodecLibrary& library, const _ZR_VDEC_I
   memory_.reset();
   memory_.reset(ZR_Aligned_Calloc(create.memory_size, 64));
   if (!memory_) return kVdecMemory;
+  ZR_PreferLargePages(memory_.get(), create.memory_size);
   create.memory = memory_.get();
   if (!Succeeded(library.create(&create, &decoder_))) decoder_ = nullptr;
   return decoder_ ? kVdecOk : kVdecCodec;
@@ -82,12 +84,13 @@ int32_t SynchronousDecoder::DecodeOneFrame(const _ZR_VDEC_DECODE_PROC_INFO_STR_*
     uint8_t* const picture = frame->output + size_t{i} * frame->picture_size;
     const bool stacked = as.interlaced && as.fields == FieldLayout::kStacked;
     PackPicture({record.picture[i], as.row, as.rows, stacked ? 2u : 1u, 0, 0, as.width, as.height}, picture);
-    if (as.interlaced) deinterlacer_.DeinterlaceProcess(picture, as.width, as.height, as.fields);
+    if (as.interlaced && !deinterlacer_.DeinterlaceProcess(picture, as.width, as.height, as.fields)) return kVdecMemory;
   }
   output->width = as.width;
   output->height = as.height;
   output->size_changed = as.width != size_.width || as.height != size_.height;
   GetWatermark(output);
+  output->sequel = Sequel();
   *pictures = count;
   return kVdecOk;
 }
@@ -156,7 +159,8 @@ int32_t CMPEG2Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_V
 }
 
 _ZR_VDEC_FRAME_INFO_STR_ CMPEG2Decoder::InspectFrame(std::span<const uint8_t> frame) const {
-  return {zelvo::Mpeg2Fields(frame), false, mpeg2::IsBPicture(headers_.FindPicture(frame))};
+  const bool is_b_picture = mpeg2::IsBPicture(headers_.FindPicture(frame));
+  return {zelvo::Mpeg2Fields(frame), false, is_b_picture, is_b_picture};
 }
 
 PictureOrder CMPEG2Decoder::Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) {
@@ -199,14 +203,30 @@ StreamHeaders::Role RoleOf(uint8_t code) {
   return code == kVisualObject || code == kUserData ? StreamHeaders::kFurther : StreamHeaders::kOther;
 }
 
-Reordering ReadReordering(zelvo::BitReader layer) {
+// time_bits: of the ticks in a picture's header.
+Reordering ReadLayer(zelvo::BitReader layer, uint32_t* time_bits) {
   constexpr uint32_t kOwnAspectRatio = 15;
   layer.Skip(9);
   if (layer.Flag()) layer.Skip(7);  // version
   if (layer.Read(4) == kOwnAspectRatio) layer.Skip(16);
-  if (!layer.Flag()) return AnchorOrder::kUnstated;
-  layer.Skip(2);
-  return AnchorOrder::Announced(layer.Flag());
+  Reordering reordering = AnchorOrder::kUnstated;
+  if (layer.Flag()) {
+    layer.Skip(2);
+    reordering = AnchorOrder::Announced(layer.Flag());
+    if (layer.Flag()) layer.Skip(79);  // buffer model
+  }
+  layer.Skip(3);
+  *time_bits = static_cast<uint32_t>(std::bit_width(std::max(layer.Read(16), 2u) - 1));
+  return reordering;
+}
+
+// Within its second. picture: from the last byte of its start code on.
+uint32_t TicksOf(std::span<const uint8_t> picture, uint32_t time_bits) {
+  zelvo::BitReader bits(picture);
+  bits.Skip(10);
+  while (bits.Flag()) continue;
+  bits.Skip(1);
+  return bits.Read(time_bits);
 }
 
 std::span<const uint8_t> FindBPicture(std::span<const uint8_t> frame) {
@@ -226,7 +246,7 @@ int32_t CMPEG4Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_V
     const auto layer_length = static_cast<uint32_t>(zelvo::FindStartCode(layer, 3));
     if (!Succeeded(library_.interpret_vol(layer.data(), layer_length, &format))) return kVdecCodec;
     layer_interlaced_ = word[0] != 0;
-    reordering_ = mpeg4::ReadReordering(BitsOf(layer));
+    reordering_ = mpeg4::ReadLayer(BitsOf(layer), &time_bits_);
   }
   info->reordering = reordering_;
   info->headers = headers_.Follow({data, length});
@@ -241,14 +261,19 @@ PictureOrder CMPEG4Decoder::Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) {
   constexpr uint32_t kLongestNotCoded = 8;
   const std::span<const uint8_t> all(frame.stream, frame.stream_length);
   const std::span<const uint8_t> b_picture = mpeg4::FindBPicture(all);
-  const bool has_anchor = b_picture.empty() || headers_.FindPicture(all).size() > b_picture.size();
+  const std::span<const uint8_t> first = headers_.FindPicture(all);
+  const bool has_anchor = b_picture.empty() || first.size() > b_picture.size();
   if (frame.starts) order_.Begin(false);
+  const bool follows_b_picture = std::exchange(last_was_b_picture_, !has_anchor);
   if (!has_anchor) return packing_ == Packing::kRunning ? order_.Anchor() : order_.BPicture();
 
   const Packing before = std::exchange(packing_, Packing::kNone);
   if (!b_picture.empty()) packing_ = frame.starts ? Packing::kEntered : Packing::kRunning;
-  // The key frame that decoding began with has given its own picture already.
-  if (before == Packing::kEntered && !frame.starts && all.size() <= kLongestNotCoded) return order_.BPicture();
+  const uint32_t ticks = mpeg4::TicksOf(first, time_bits_);
+  const bool repeats_time = std::exchange(anchor_ticks_, ticks) == ticks;
+  // The anchor has given its own picture already where decoding began with it, or a multiplexer has parted the two.
+  const bool is_shown = before == Packing::kEntered || (before == Packing::kNone && follows_b_picture && repeats_time);
+  if (is_shown && !frame.starts && first.size() <= kLongestNotCoded) return {.skipped = true};
   return order_.Anchor();
 }
 
@@ -260,6 +285,10 @@ int32_t CMPEG4Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t
 }
 
 uint32_t CMPEG4Decoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, const _ZR_VDEC_DECODE_PROC_INFO_STR_&) {
+  // The library writes no more than the picture, so its planes can lie where packing would move them.
+  _VEK_VIDEO_DECODER_PICTURE_PLANES& planes = record.picture[0];
+  planes.cr = planes.y + size_t{size_.width} * size_.height;
+  planes.cb = planes.cr + size_t{size_.width / 2} * (size_.height / 2);
   if (packing_ == Packing::kEntered) {
     record.stream_length -= static_cast<uint32_t>(mpeg4::FindBPicture({record.stream, record.stream_length}).size());
   }
@@ -273,6 +302,12 @@ SynchronousDecoder::Geometry CMPEG4Decoder::GetGeometry(const _VEK_VIDEO_DECODER
           size_.height & ~1u,
           size_.interlaced != 0 || layer_interlaced_,
           layer_interlaced_ ? FieldLayout::kInterleaved : FieldLayout::kStacked};
+}
+
+std::span<uint8_t> CMPEG4Decoder::Sequel() {
+  // A P picture that isn't coded, however many bits its time has: the library doesn't look at the markers.
+  static uint8_t not_coded[] = {0, 0, 1, mpeg4::kPicture, 0x40, 0, 0, 0};
+  return packing_ == Packing::kRunning ? std::span<uint8_t>(not_coded) : std::span<uint8_t>();
 }
 
 void CMPEG4Decoder::GetWatermark(_ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output) {
@@ -330,7 +365,8 @@ int32_t CSVACDecoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VD
   const bool first = header == 3 || (header == 4 && data[0] == 0);
   if (!first || (data[header] & 0x3C) != 0x1C) return kVdecOk;  // no sequence header
 
-  const std::span<const uint8_t> sequence = all.subspan(header + 1, zelvo::FindStartCode(all, header) - header - 1);
+  std::span<const uint8_t> sequence = all.subspan(header + 1, zelvo::FindStartCode(all, header) - header - 1);
+  if (all[header] & 1 && !sequence.empty()) sequence = sequence.subspan(1);  // the length of a signature
   uint32_t word[3] = {};
   _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
   if (!Succeeded(library_.interpret_sequence(sequence.data(), static_cast<uint32_t>(sequence.size()), &format))) {

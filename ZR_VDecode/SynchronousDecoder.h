@@ -35,6 +35,7 @@ class SynchronousDecoder : public IVBaseDecoder {
                           const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) = 0;
   virtual Geometry GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record) const = 0;
   virtual void GetWatermark(_ZR_VDEC_DECODE_OUTPUT_INFO_STR_*) {}
+  virtual std::span<uint8_t> Sequel() { return {}; }
 
   void* decoder_ = nullptr;
   _ZR_VDEC_INIT_INFO_STR_ size_ = {};
@@ -88,6 +89,7 @@ class CMPEG4Decoder final : public SynchronousDecoder {
   Geometry GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record) const override;
   void GetWatermark(_ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output) override;
   PictureOrder Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) override;
+  std::span<uint8_t> Sequel() override;
 
   // Some AVI files pack the first B picture behind its anchor into one frame, and put an anchor that isn't coded
   // behind the last. With the last picture of each frame they come in the order of display.
@@ -98,7 +100,10 @@ class CMPEG4Decoder final : public SynchronousDecoder {
   Reordering reordering_ = AnchorOrder::kUnstated;
   AnchorOrder order_;
   Packing packing_ = Packing::kNone;  // since the last anchor
-  bool layer_interlaced_ = false;     // by the stream's own header
+  bool last_was_b_picture_ = false;
+  uint32_t anchor_ticks_ = 0;
+  uint32_t time_bits_ = 1;
+  bool layer_interlaced_ = false;  // by the stream's own header
 };
 
 class CMJPEGDecoder final : public SynchronousDecoder {

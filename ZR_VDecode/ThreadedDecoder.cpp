@@ -1,7 +1,6 @@
 #include "ZR_VDecode/ThreadedDecoder.h"
 
 #include <algorithm>
-#include <utility>
 
 int32_t ThreadedDecoder::DecodeOneFrame(const _ZR_VDEC_DECODE_PROC_INFO_STR_* frame,
                                         _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output, uint32_t* pictures) {
@@ -62,15 +61,15 @@ int32_t ThreadedDecoder::Create(_VIDEO_DECODER_CREATE_PARAM_STRU& create, const 
   create.threads = threads;
   if (library_.get_memory_size(&create) != int32_t{kCodecOk}) return kVdecCodec;
   for (int i = 0; i < kCodecBufferCount; ++i) {
-    if (std::exchange(buffer_sizes_[i], sizes[i]) != sizes[i]) buffers_[i].reset();
-    if (sizes[i] == 0) continue;
-    if (!buffers_[i]) buffers_[i].reset(ZR_Aligned_Malloc(sizes[i], 64));
-    buffers[i] = buffers_[i].get();
-    if (!buffers[i]) return kVdecMemory;
+    GrowingBuffer& buffer = buffers_[i];
+    if (buffer.Capacity() < sizes[i] || buffer.Capacity() / 2 >= sizes[i]) buffer.Release();
+    if (!buffer.Reserve(sizes[i])) return kVdecMemory;
+    buffers[i] = buffer.Data();
+    ZR_PreferLargePages(buffers[i], sizes[i]);
   }
   if (library_.create(&create, &decoder_) != int32_t{kCodecOk} || !decoder_) {
     decoder_ = nullptr;
-    return kVdecCodec;
+    return kVdecMemory;  // it has accepted the parameters above: threads are what it lacks
   }
   size_ = init;
   callback_ = callback;

@@ -3,7 +3,7 @@
 #include <array>
 #include <atomic>
 
-#include "ZR_CrossPlatformLib/ZR_Memory.h"
+#include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "ZR_VDecode/CodecLibraries.h"
 #include "ZR_VDecode/IVBaseDecoder.h"
 #include "ZR_VDecode/PictureLayout.h"
@@ -63,8 +63,7 @@ class ThreadedDecoder : public IVBaseDecoder {
   static void DecodeCallBack(int32_t result, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record, void* decoder, int32_t slot,
                              void* user);
 
-  std::array<ZR_AlignedPtr<void>, kCodecBufferCount> buffers_;
-  uint32_t buffer_sizes_[kCodecBufferCount] = {};
+  std::array<GrowingBuffer, kCodecBufferCount> buffers_;
   ZR_VDEC_CALLBACK callback_ = nullptr;
   void* user_ = nullptr;
   std::array<Submission, 6> submissions_ = {};  // no more frames are ever on their way

@@ -38,9 +38,8 @@ class CVDecManager {
 
  private:
   template <class Adapter, class Library>
-  int32_t Make(const Library* library) {
-    if (!library) return kVdecNotSupported;
-    decoder_.reset(new (std::nothrow) Adapter(*library));
+  int32_t Make(const Library& library) {
+    decoder_.reset(new (std::nothrow) Adapter(library));
     return decoder_ ? kVdecOk : kVdecMemory;
   }
 

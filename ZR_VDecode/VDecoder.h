@@ -32,6 +32,7 @@ enum VdecOutput : int32_t {
   kVdecNothing = 1,  // the frame held no picture
   kVdecStreamError = 3,
   kVdecDamaged = 4,
+  kVdecNoMemory,  // the picture is lost; those behind it are not
 };
 
 // How many pictures may be decoded before one and shown after it.
@@ -64,8 +65,9 @@ struct _ZR_VDEC_VIDEO_INFO_STR_ {
 // What a frame's first bytes tell.
 struct _ZR_VDEC_FRAME_INFO_STR_ {
   zelvo::Fields fields;
-  bool keeps_references;  // only a new instance can begin at this key frame
-  bool may_lead;          // it may give a picture that is shown before the last key frame's
+  bool keeps_references;       // only a new instance can begin at this key frame
+  bool may_lead;               // it may give a picture that is shown before the last key frame's
+  bool is_disposable = false;  // of a single field: no later picture refers to it
 };
 
 struct _ZR_VDEC_INIT_INFO_STR_ {
@@ -93,6 +95,8 @@ struct _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ {
   uint32_t width;
   uint32_t height;
   PictureOrder order;
+  // The codec keeps a picture back for a later frame to call up. Should the stream end first, this frame does.
+  std::span<uint8_t> sequel;
 };
 
 enum _ZR_VDEC_THREADS_OPERATE_ENU_ : uint32_t {

@@ -1,8 +1,9 @@
 // Measures whole players, who hand out the pictures of a recording without showing them.
-//   bench_player FILE [--twin FILE] [speed] [many] [engine] [input]      without a name: all of them
+//   bench_player FILE [--twin FILE] [speed] [many [PLAYERS]] [engine] [input]      without a name: all of them
 // FILE is in a container that can be pushed; 10 s of 1080p25 are a good measure. Pictures and processor time are put
 // beside those of ffmpeg where it is installed; the twin holds the same pictures in a form that ffmpeg can read.
 #include <Zelvoctl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -13,10 +14,13 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <numeric>
 #include <optional>
+#include <ranges>
 #include <string_view>
 #include <thread>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "bench/codec_time.h"
@@ -36,6 +40,7 @@ struct Recording {
   const char* path;
   Bytes data;
   const char* twin = path;
+  size_t players = 16;  // that play it at once
 };
 
 // Seconds: since some moment, or between two.
@@ -79,6 +84,7 @@ class Player {
   int Port() const { return port_; }
   bool HasEnded() const { return ended_; }
   int Pictures() const { return pictures_; }
+  double ShownSeconds() const { return shown_ms_ / 1000.0; }
 
   // As much as there is room for; of a live stream what a camera would have sent by now.
   void Push() {
@@ -99,7 +105,11 @@ class Player {
     const int seconds = Zelvo_GetFileTime(Player(recording, Way::kFile).Port());
     return static_cast<double>(recording.data.size()) / std::max(seconds, 1);
   }
-  static void Shown(DISPLAY_INFO* picture) { ++static_cast<Player*>(picture->user)->pictures_; }
+  static void Shown(DISPLAY_INFO* picture) {
+    auto* self = static_cast<Player*>(picture->user);
+    self->shown_ms_ = picture->time_stamp;
+    ++self->pictures_;
+  }
   static void Decoded(int, char*, int, FRAME_INFO*, void* user, int) { ++static_cast<Player*>(user)->pictures_; }
   static void End(int, void* user) { static_cast<Player*>(user)->ended_ = true; }
 
@@ -110,6 +120,7 @@ class Player {
   int port_ = 0;
   bool is_pushed_;
   std::atomic<int> pictures_ = 0;
+  std::atomic<uint32_t> shown_ms_ = 0;
   std::atomic<bool> ended_ = false;
 };
 
@@ -148,20 +159,51 @@ void Speed(const Recording& recording) {
               theirs->processor / ours->processor, theirs->clock / ours->clock);
 }
 
+double ResidentMiB() {
+  size_t mapped = 0, resident = 0;
+  std::ifstream("/proc/self/statm") >> mapped >> resident;
+  return static_cast<double>(resident) * getpagesize() / (1 << 20);
+}
+
+// A player keeps its pace while the time of the picture on its screen follows the clock.
 void Many(const Recording& recording) {
-  constexpr int kPlayers = 16;
+  constexpr double kMostLag = 0.2;  // seconds
+  struct Watched {
+    std::optional<Player> player;
+    std::optional<double> origin;  // of its stream, by the clock
+    double lag = 0;
+  };
+  const double before = ResidentMiB();
+  double resident = before;
   const Times start = Times::Now();
-  std::optional<Player> players[kPlayers];
-  for (auto& player : players) player.emplace(recording, Player::Way::kPushed);
-  while (!std::ranges::all_of(players, [](const auto& player) { return player->HasEnded(); })) {
-    for (auto& player : players) player->Push();
-    std::this_thread::sleep_for(40ms);
+  std::vector<Watched> all(recording.players);
+  for (Watched& one : all) one.player.emplace(recording, Player::Way::kPushed);
+  for (bool playing = true; std::exchange(playing, false); std::this_thread::sleep_for(40ms)) {
+    for (auto& [player, origin, lag] : all) {
+      if (player->HasEnded()) continue;
+      playing = true;
+      player->Push();
+      if (player->Pictures() == 0) continue;
+      const double now = Seconds(CLOCK_MONOTONIC) - player->ShownSeconds();
+      origin = std::min(origin.value_or(now), now);
+      lag = std::max(lag, now - *origin);
+    }
+    resident = std::max(resident, ResidentMiB());
   }
   const Times took = start.Elapsed();
-  int pictures = 0;
-  for (const auto& player : players) pictures += player->Pictures();
-  std::printf("%d players at their pace: %.1f pictures shown in a second each, %.2f s of processor time, %.2f cores\n",
-              kPlayers, pictures / took.clock / kPlayers, took.processor, took.processor / took.clock);
+  const auto pictures = std::views::transform(all, [](const Watched& one) { return one.player->Pictures(); });
+  const auto lags = std::views::transform(all, &Watched::lag);
+  const auto players = static_cast<double>(all.size());
+  std::printf("%zu players: %.1f pictures shown in a second each, %.2f s of processor time, %.2f cores\n", all.size(),
+              std::accumulate(pictures.begin(), pictures.end(), 0) / took.clock / players, took.processor,
+              took.processor / took.clock);
+  std::printf("  %.1f MiB resident each at the most, with %u of them for the pushed stream\n",
+              (resident - before) / players, kSourceBuffer >> 20);
+  const auto [fewest, most] = std::ranges::minmax(pictures);
+  const auto kept = std::ranges::count_if(lags, [](double lag) { return lag <= kMostLag; });
+  std::printf("  %s: %td were never more than %.1f s behind, the worst %.2f s; %d to %d pictures each\n",
+              kept == std::ssize(all) && fewest == most && most > 0 ? "all kept their pace" : "NOT all kept their pace",
+              kept, kMostLag, std::ranges::max(lags), fewest, most);
 }
 
 double IdlePercent() {
@@ -241,7 +283,7 @@ int main(int argc, char** argv) {
   std::ifstream file(argc > 1 ? argv[1] : "", std::ios::binary);
   Recording recording{argv[1], {std::istreambuf_iterator<char>(file), {}}};
   if (recording.data.size() < kMediaHeader) {
-    std::fprintf(stderr, "usage: bench_player FILE [--twin FILE] [speed] [many] [engine] [input]\n");
+    std::fprintf(stderr, "usage: bench_player FILE [--twin FILE] [speed] [many [PLAYERS]] [engine] [input]\n");
     return 2;
   }
   char** names = argv + 2;
@@ -249,6 +291,8 @@ int main(int argc, char** argv) {
     recording.twin = names[1];
     names += 2;
   }
+  char** const many = std::find(names, argv + argc, std::string_view("many"));
+  if (argv + argc - many > 1 && std::atoi(many[1]) > 0) recording.players = std::strtoul(many[1], nullptr, 10);
   const std::pair<std::string_view, void (*)(const Recording&)> measures[] = {
       {"speed", Speed}, {"many", Many}, {"engine", Engine}, {"input", Input}};
   for (const auto& [name, measure] : measures) {

@@ -54,6 +54,7 @@ struct ISplitterStage : virtual IModule {
 // In the run-time information of the decoder stage.
 constexpr uint32_t kDecoderStage = 2;
 constexpr uint32_t kReasonUndecodable = 1;
+constexpr uint32_t kReasonNoMemory = 4;
 
 struct IDecoderStage : virtual IModule {
   virtual void* GetPlayHandle() = 0;
@@ -303,7 +304,8 @@ struct IRenderer {
   virtual uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB, void*) { return MP_E_NOT_SUPPORTED; }
 };
 
-// The factories of the work modules; null for a kind that has none or when memory is short.
+// The factories of the work modules; null for a kind that has none. When memory is short those of the sources give
+// null, the others throw std::bad_alloc.
 std::shared_ptr<ISource> CreateFileSource(ISourceStage* stage, uint32_t channel, int port);
 std::shared_ptr<ISource> CreateStreamSource(ISourceStage* stage, uint32_t channel, int port);
 std::shared_ptr<ISplitter> CreateSplitter(ISplitterStage* stage, uint32_t system_format, uint32_t channel, int port);

@@ -75,8 +75,11 @@ void OnEnd(int, void* user) {
 }
 
 void OnTrouble(int, RunTimeInfo* info, void* user) {
-  if (info->reason == ZELVO_REASON_UNDECODABLE && !static_cast<Playback*>(user)->lost_frames.exchange(true)) {
-    std::fprintf(stderr, "frames were lost: the video can't be decoded at %u ms\n", info->time_stamp);
+  const char* const why = info->reason == ZELVO_REASON_UNDECODABLE ? "the video can't be decoded"
+                          : info->reason == ZELVO_REASON_NO_MEMORY ? "memory is short"
+                                                                   : nullptr;
+  if (why && !static_cast<Playback*>(user)->lost_frames.exchange(true)) {
+    std::fprintf(stderr, "frames were lost: %s at %u ms\n", why, info->time_stamp);
   }
 }
 

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "common/JpegTables.h"
+
 // The encoder as it lies in the caller's memory.
 
 struct JPGENC_HUFF_TBL {
@@ -34,6 +36,6 @@ struct JPGENC_STATE {
 static_assert(sizeof(JPGENC_STATE) == 6024);
 
 // The place of each coefficient of a block in the zigzag sequence.
-extern const uint8_t JPGENC_ZIGZAG_ORDER[64];
+inline constexpr const uint8_t (&JPGENC_ZIGZAG_ORDER)[64] = std_zigzag_position;
 
 void JPGENC_make_c_derived_tbl(const JPGENC_HUFF_TBL& table, JPGENC_DERIVED_TBL& derived, bool dc);

@@ -182,8 +182,8 @@ enum {
   ZELVO_REASON_UNDECODABLE = 1,     /* damaged or unknown video; told once until pictures come again */
   ZELVO_REASON_UNKNOWN_HEADER = 2,  /* a stream without a known media header */
   ZELVO_REASON_ENGINE_CHANGED = 3,
-  ZELVO_REASON_NO_MEMORY = 4,
-  ZELVO_REASON_ENCRYPTED = 5 /* a frame that can't be read */
+  ZELVO_REASON_NO_MEMORY = 4, /* pictures or sound are lost; the decoder stage tells it for all */
+  ZELVO_REASON_ENCRYPTED = 5  /* a frame that can't be read */
 };
 
 /* Something that went wrong while playing goes on. */
@@ -215,8 +215,8 @@ ZELVO_API int Zelvo_GetCapsEx(unsigned int device);
 /* ---------------------------------------------------------------- Files */
 
 /* Opens a recording: MP4, MOV, AVI, a transport or program stream, or the recorders' own format. ZELVO_END_OF_DATA
- * when there is no such file, ZELVO_NOT_SUPPORTED for another format. Video of a codec that the library lacks gives no
- * pictures, and no error either. To seek in it, call Zelvo_SetFileRefCallBack first. */
+ * when there is no such file, ZELVO_NOT_SUPPORTED for another format. Video that can't be decoded opens all the same,
+ * and is told as ZELVO_REASON_UNDECODABLE while it plays. To seek in it, call Zelvo_SetFileRefCallBack first. */
 ZELVO_API int Zelvo_OpenFile(int port, const char* path);
 /* Stops and closes. A stream is closed too, but the answer is ZELVO_ORDER_ERROR. */
 ZELVO_API int Zelvo_CloseFile(int port);
@@ -239,7 +239,8 @@ enum { ZELVO_MEDIA_HEADER_SIZE = 40 };
  * bytes wait between the application and the player, 51,200 to 102,400,000; 2 MiB do. */
 ZELVO_API int Zelvo_OpenStream(int port, const unsigned char* header, unsigned int length, unsigned int buffer_size);
 /* Opens a stream of RTP packets that a session description (SDP) describes; protocol is 1. Payload types, the
- * parameter sets of H.264 and the rate and channels of AAC are taken from it. */
+ * parameter sets of H.264, the layer of MPEG-4 and the rate and channels of AAC are taken from it. The other
+ * codecs must send their headers in the packets. */
 ZELVO_API int Zelvo_OpenStreamAdvanced(int port, int protocol, _ZELVO_SESSION_INFO_* session, unsigned int buffer_size);
 /* Pushes data of the stream in pieces of any size, RTP packets one by one. It takes all of it or, when the buffer
  * has no room, nothing: ZELVO_BUFFER_FULL, push it again later (more than the whole buffer holds never fits). Never
@@ -404,7 +405,7 @@ ZELVO_API unsigned short Zelvo_GetVolume(int port);
 
 /* ---------------------------------------------------------------- Decoding */
 
-/* Leaves out 0, 1 or 2 of the B pictures that older recorders pack into one frame. No effect on H.264. */
+/* Leaves out 0, 1 or 2 of the B pictures that older recorders pack into one frame of the private profile. */
 ZELVO_API int Zelvo_ThrowBFrameNum(int port, unsigned int number);
 enum {
   ZELVO_DECODE_ALL = 0, /* at first; but pictures of over 2,000,000 pixels at speed 8 and 16: key frames only */

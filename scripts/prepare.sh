@@ -1,8 +1,8 @@
-# Sourced by play.sh and test.sh: installs the Debian packages that are missing, and picks a build tool.
+# Sourced by the scripts that build: installs the Debian packages that are missing, also those of $more_packages.
 set -eu
 packages="g++ cmake ninja-build pkg-config ccache libgtest-dev
   libx11-dev libxcb1-dev libx11-xcb-dev libegl-dev libgles-dev libopenal-dev libmad0-dev libjpeg-dev
-  libegl-mesa0 libgl1-mesa-dri xvfb"
+  libegl-mesa0 libgl1-mesa-dri xvfb ${more_packages:-}"
 missing=""
 for package in $packages; do
   dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing="$missing $package"

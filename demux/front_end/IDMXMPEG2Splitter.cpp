@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "common/StartCode.h"
 #include "demux/payload/AdtsHeader.h"
 #include "demux/payload/PrivateFrames.h"
 #include "demux/payload/SmartFrame.h"
@@ -14,6 +15,7 @@ constexpr uint32_t kMainVideo = 0xE0;
 constexpr uint32_t kPrivate1 = 0xBD;
 constexpr uint32_t kPrivate2 = 0xBF;
 constexpr int kStampsPerMs = 45;
+constexpr uint32_t kMostBeforeMap = 1000;  // packets of a stream that is joined within a group of pictures
 
 bool IsPrivate(uint32_t stream_type) {
   return stream_type == kPrivate1 || stream_type == kPrivate2;
@@ -80,13 +82,13 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
         if (result != 0 || finished_) return result;
       }
     }
-    return kIdmxNothingHeld;
+    return std::exchange(unnamed_packets_, 0) > 0 && !MainVideo() ? FinishUnknownVideo() : uint32_t{kIdmxNothingHeld};
   }
+  *remaining = length;
   if (!demux_) {
     if (const uint32_t result = InitDemux()) return result;
   }
 
-  *remaining = length;
   for (;;) {
     MPEG2_DEMUX_PROCESS_PARAM param = {data + length - *remaining, *remaining, 0, nullptr};
     MPEG2Demux_Process(&param, demux_);
@@ -103,6 +105,9 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
       return kIdmxNoMemory;
     }
     *remaining = param.remaining;
+    if (!payload && IsUnnamedVideo({param.data, used}) && ++unnamed_packets_ % kMostBeforeMap == 0) {
+      return FinishUnknownVideo();
+    }
     if (!payload || std::exchange(added_, std::nullopt)) continue;
     const uint32_t result = ProcessPayload(*payload);
     if (result != 0 || finished_) return result;
@@ -139,7 +144,7 @@ void CIDMXMPEG2Splitter::ForgetAdded() {
   added_.reset();
 }
 
-uint32_t CIDMXMPEG2Splitter::AddToFinder(const _MPEG2_DEMUX_OUTPUT_& payload) {
+uint32_t CIDMXMPEG2Splitter::AddToFinder(const _MPEG2_DEMUX_OUTPUT_& payload) try {
   const bool is_needed = zelvo::FrameFinder::LooksIntoVideo(payload);
   Assembly* const assembly = FindAssembly(payload.stream_key);
   if (!assembly || (!is_needed && !assembly->finder)) return 0;
@@ -151,14 +156,12 @@ uint32_t CIDMXMPEG2Splitter::AddToFinder(const _MPEG2_DEMUX_OUTPUT_& payload) {
   }
   Track* const track = is_needed ? FindTrack(payload.stream_id) : nullptr;
   if (!track) return 0;
-  try {
-    if (!assembly->finder) assembly->finder.emplace();
-  } catch (const std::bad_alloc&) {
-    return 0;
-  }
+  if (!assembly->finder) assembly->finder.emplace();
   assembly->origin = {.identity = IdentityOf(payload), .track = track, .has_video = payload.has_video};
   added_ = {assembly, IdentityOf(payload), payload.length, !assembly->finder->IsInFrame()};
   return assembly->finder->Add(payload) ? 0 : uint32_t{kIdmxNoMemory};
+} catch (const std::bad_alloc&) {
+  return kIdmxNoMemory;
 }
 
 uint32_t CIDMXMPEG2Splitter::ProcessFound(Assembly* assembly, const zelvo::FrameFinder::Frame& frame) {
@@ -244,9 +247,18 @@ uint32_t CIDMXMPEG2Splitter::ProcessFrame(Assembly* assembly) {
   out_.encryption = origin_.scrambling;
   const bool timed = identity.pts != kMpeg2NoTime;
   const int64_t now = timed ? zelvo::FloorDivide(stamps_.Extend(identity.pts), kStampsPerMs) : last_video_time_;
-  if (out_.codec == kCodecNone) return 0;
+  if (out_.codec == kCodecNone) {
+    // Beside video that plays, it isn't missed.
+    return IsVideoId(identity.stream_id) && !origin_.has_video && !raw_mode_ ? FinishUnknownVideo() : 0;
+  }
   if (IsVideoCodec(out_.codec)) return ProcessVideo(now);
   return out_.codec == kCodecPrivateData ? ProcessPrivate(now) : ProcessAudio(now);
+}
+
+// Video of a program stream that no map has named so far.
+bool CIDMXMPEG2Splitter::IsUnnamedVideo(std::span<const uint8_t> packet) {
+  return system_format_ == kFormatProgramStream && !raw_mode_ && packet.size() > 3 &&
+         zelvo::FindStartCode(packet.first(4)) == 0 && IsVideoId(packet[3]) && !MainVideo();
 }
 
 uint32_t CIDMXMPEG2Splitter::ProcessVideo(int64_t now) {
@@ -292,6 +304,8 @@ uint32_t CIDMXMPEG2Splitter::ProcessVideo(int64_t now) {
         return 0;
       case zelvo::PictureGroup::Result::kDamaged:
         return kIdmxRefused;
+      case zelvo::PictureGroup::Result::kNoMemory:
+        return kIdmxNoMemory;
     }
   }
   if (origin_.has_maker) {

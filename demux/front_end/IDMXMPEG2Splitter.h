@@ -84,6 +84,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   Assembly* FindAssembly(uint32_t stream_key);
   uint32_t ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload);
   uint32_t ProcessFrame(Assembly* assembly);
+  bool IsUnnamedVideo(std::span<const uint8_t> packet);
   uint32_t ProcessVideo(int64_t now);
   void CountFrom(int64_t now);
   uint32_t GetVideoFrameInfo(int64_t now);
@@ -118,6 +119,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   DECRYPT_PARAM watermark_ = {};
   int64_t watermark_time_ = 0;
 
+  uint32_t unnamed_packets_ = 0;
   bool raw_mode_ = false;
   zelvo::FrameBuffer raw_;
 };

@@ -49,6 +49,18 @@ void CIDMXParser::TellSoundStart(int64_t start, int64_t distance) {
   if (distance >= -kSameClock && distance <= kSameClock) sound_start_ = static_cast<int32_t>(start);
 }
 
+uint32_t CIDMXParser::FinishUnknownVideo() {
+  constexpr uint32_t kNoCodecsNumber = 0xFFFF;
+  constexpr uint8_t kFiller[4] = {};
+  frame_.Clear();
+  if (!frame_.Append(kFiller)) return kIdmxNoMemory;
+  out_ = {};
+  out_.kind = kIdmxVideo;
+  out_.codec = kNoCodecsNumber;
+  Finish(frame_.Bytes());
+  return 0;
+}
+
 void CIDMXParser::Finish(std::span<uint8_t> data) {
   out_.data = data.empty() ? frame_.Bytes().data() : data.data();
   out_.length = static_cast<uint32_t>(data.size());

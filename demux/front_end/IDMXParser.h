@@ -50,6 +50,8 @@ class CIDMXParser : public IDMXBaseInterface {
 
   // The frame that out_ describes is ready; data are in frame_.
   void Finish(std::span<uint8_t> data);
+  // A frame that no decoder takes stands in for it, so that the application is told why it sees nothing.
+  uint32_t FinishUnknownVideo();
 
   zelvo::FrameBuffer frame_;
   _IDMX_FRMAE_INFO out_ = {};

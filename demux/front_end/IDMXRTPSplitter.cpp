@@ -113,7 +113,7 @@ uint32_t CIDMXRTPSplitter::InputData(uint8_t* data, uint32_t length, uint32_t* r
   if (!demux_) {
     uint32_t result = header_ ? 0 : TakeHeader({data, length});
     if (result == 0) result = InitDemux();
-    if (result == kIdmxMoreData) return result;
+    if (result == kIdmxMoreData || result == kIdmxNoMemory) return result;
     if (result != 0) {
       *remaining = 0;
       return result;

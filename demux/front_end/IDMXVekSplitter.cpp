@@ -60,7 +60,7 @@ uint32_t CIDMXVekSplitter::InputData(uint8_t* data, uint32_t length, uint32_t* r
     if (length < _VEK_MEDIAINFO_::kSize) return kIdmxMoreData;
     uint32_t result = InitVEKDemux(data);
     if (result != 0) {
-      *remaining = 0;
+      if (result != kIdmxNoMemory) *remaining = 0;
       return result;
     }
   }
@@ -83,6 +83,7 @@ uint32_t CIDMXVekSplitter::ProcessPayload(const _VEK_DEMUX_OUTPUT_& payload) {
   out_.codec = payload.codec;
   out_.encryption = payload.device->encryption;
   if (IsVideo(payload.codec)) return ProcessVideo(payload);
+  if (payload.kind == kIdmxVideo) return FinishUnknownVideo();
   if (IsAudio(payload.codec)) return ProcessAudio(payload);
   if (payload.codec == kCodecPrivateData) return ProcessPrivate(payload);
   return 0;
@@ -97,7 +98,8 @@ uint32_t CIDMXVekSplitter::ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload) {
     Finish(kIdmxVideo, {});
     return 0;
   }
-  if (out_.encryption != 0) {
+  // In this format JPEG stays clear, whatever its block says.
+  if (out_.encryption != 0 && payload.codec != kCodecMjpeg) {
     // The block header in front of the private profile's pictures is never enciphered.
     auto picture = frame_.Bytes().subspan(private_profile ? BLOCK_HEADER::kSize : 0);
     zelvo::DecryptVideo(payload.codec, picture, Key(), zelvo::EncryptionRounds(out_.encryption),
@@ -127,6 +129,7 @@ uint32_t CIDMXVekSplitter::ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload) {
   if (private_profile) {
     const zelvo::PictureGroup::Result result_of_group = GatherGroup(stream.extra_pictures);
     if (result_of_group == zelvo::PictureGroup::Result::kDamaged) return kIdmxRefused;
+    if (result_of_group == zelvo::PictureGroup::Result::kNoMemory) return kIdmxNoMemory;
     if (result_of_group != zelvo::PictureGroup::Result::kComplete) return 0;
   }
   if (video.frame_type == kFrameI) clock_.Set(payload.device->time, video_time_);

@@ -23,7 +23,7 @@ PictureGroup::Result PictureGroup::Add(FrameBuffer* frame, uint32_t extra, _IDMX
   }
   if (!held_.Append(picture)) {
     Drop();
-    return Result::kDropped;
+    return Result::kNoMemory;
   }
   ++count_;
   if (count_ <= extra) return Result::kHeld;

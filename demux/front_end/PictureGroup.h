@@ -15,6 +15,7 @@ class PictureGroup {
     kHeld,      // more pictures belong to it
     kDropped,   // a B picture with nothing that it could follow
     kDamaged,
+    kNoMemory,
   };
   // frame: one picture behind its block header; extra: the B pictures that its group announces. A frame of
   // several pictures gets a type and a count of its own.

@@ -168,6 +168,12 @@ uint32_t TrackReader::ReadTable(Bytes payload, uint32_t words, Table* table) {
   return kIsoOk;
 }
 
+bool IsKnown(const Track& track) {
+  SampleEntry entry;
+  return get_sample_description(track.descriptions, track.description_count, 1, &entry) == kIsoOk &&
+         entry.codec != kIsoOther;
+}
+
 // What the samples of movie fragments have in common.
 void read_mvex_box(Bytes rest, Movie* movie) {
   for (Box box; ReadBox(&rest, &box);) {
@@ -211,7 +217,8 @@ uint32_t read_moov_box(Bytes payload, bool tables_may_be_empty, Movie* movie) {
       *track = {};
       continue;
     }
-    if (track->kind != kKinds) movie->track_of[track->kind] = track;
+    // Behind the video may come pictures of its chapters, behind the sound the same in another codec.
+    if (track->kind != kKinds && (!movie->Of(track->kind) || IsKnown(*track))) movie->track_of[track->kind] = track;
     ++movie->track_count;
   }
   Bytes extension;

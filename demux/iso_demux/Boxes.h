@@ -24,7 +24,7 @@ struct Movie {
 
   std::array<Track, kMaxTracks> tracks;
   uint32_t track_count = 0;
-  std::array<Track*, kKinds> track_of = {};  // the last of its kind, or null
+  std::array<Track*, kKinds> track_of = {};  // the last of its kind that can be played, or null
   bool has_compositions = false;
   bool may_have_fragments = false;  // behind the samples of its tables
 

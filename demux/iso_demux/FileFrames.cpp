@@ -1,8 +1,10 @@
 #include <optional>
+#include <utility>
 
 #include "demux/iso_demux/Context.h"
 #include "demux/iso_demux/Locate.h"
 #include "demux/iso_demux/Restore.h"
+#include "demux/payload/VideoCodecInfo.h"
 
 namespace zelvo::iso {
 
@@ -33,7 +35,15 @@ std::optional<Choice> get_need_num_and_time(Context& context) {
 // Appends a frame to what the buffer holds.
 uint32_t read_one_frame(Context& context, Track& track, uint32_t number, std::span<uint8_t> free, uint32_t* length) {
   FrameInfo frame;
-  if (!track.get_frame_info(number, &frame)) return kIsoParameter;
+  // Tables may claim millions of frames that aren't there: those that must fail like this one aren't tried.
+  if (!track.get_frame_info(number, &frame)) {
+    if (!track.IsChunkFramed()) context.next[track.kind] = track.Frames();
+    return kIsoParameter;
+  }
+  if (frame.offset > context.file.Size()) {
+    context.next[track.kind] = track.FrameBehindChunk(number);
+    return kIsoFileFailure;
+  }
   if (const uint32_t result = DescribeFrame(context, track, frame)) return result;
   const bool key = track.kind == kVideo && track.IsKeyFrame(number);
   const uint32_t lead = RestoreLead(track.entry, key);
@@ -43,6 +53,13 @@ uint32_t read_one_frame(Context& context, Track& track, uint32_t number, std::sp
   const uint32_t result = restore_frame_data(track.entry, key, Delimiter::kBeforeParameterSets, area, length);
   const bool units = track.entry.codec == kIsoH264 || track.entry.codec == kIsoH265;
   return units && result == kIsoBadSize ? uint32_t{kIsoFileFailure} : result;
+}
+
+bool BeginsPicture(const Track& video, std::span<const uint8_t> data) {
+  VIDEO_CODEC_INFO info = {};
+  _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(IsoMediaCodec(video.entry.codec), data.data(),
+                                                static_cast<uint32_t>(data.size()), &info);
+  return info.frame_type != 0 && !info.partial;
 }
 
 }  // namespace
@@ -61,19 +78,24 @@ uint32_t get_frame_from_file(Context& context, const ISO_DEMUX_PROCESS_PARAM& pa
   std::optional<Choice> choice = locate ? NextOf(context, kVideo) : get_need_num_and_time(context);
   if (!choice) return locate ? kIsoParameter : kIsoEndOfVideo;
   output.length = 0;
-  // A video frame without a duration is shown together with the next one.
+  // A video sample without a duration goes with the next one, unless each has a picture of its own.
+  bool has_picture = false;
   bool joined;
   do {
     const uint32_t number = context.next[choice->kind]++;
+    uint32_t length = 0;
+    const uint32_t result = read_one_frame(context, *context.movie.Of(choice->kind), number, free, &length);
+    joined = choice->kind == kVideo && choice->time.no_duration;
+    if ((joined || has_picture) && BeginsPicture(*video, free.first(length)) && std::exchange(has_picture, true)) {
+      --context.next[kVideo];
+      break;
+    }
     output.time = choice->time.ms;
     if (choice->kind == kVideo) output.frame_number = number;
     output.last_frame = choice->kind == kVideo && number + 1 == video->Frames() ? 1 : 0;
-    uint32_t length = 0;
-    const uint32_t result = read_one_frame(context, *context.movie.Of(choice->kind), number, free, &length);
     if (result != kIsoOk) return result;
     free = free.subspan(length);
     output.length += length;
-    joined = choice->kind == kVideo && choice->time.no_duration;
   } while (joined && (choice = NextOf(context, kVideo)));
   output.data = param.data;
   return kIsoOk;

@@ -27,7 +27,12 @@ uint32_t read_index_info(Context& context, const MoviePlace& movie, std::span<ui
   area = area.first(static_cast<size_t>(movie.size));
   if (context.file.ReadAt(movie.offset, area) != area.size()) return kIsoFileFailure;
   if (ByteReader(area).U32Be() == 1) return kIsoFileFailure;  // an index of more than 4 GiB
-  return read_moov_box(area.subspan(Box::kHeader), false, &context.movie);
+  const uint32_t result = read_moov_box(area.subspan(Box::kHeader), false, &context.movie);
+  // Samples of one size have no table that would bound their number, and chunks may all lie in the same place.
+  for (Track& track : context.movie.tracks) {
+    track.sample_count = static_cast<uint32_t>(std::min<uint64_t>(track.sample_count, context.file.Size()));
+  }
+  return result;
 }
 
 // No camera makes larger frames; what a damaged file says must not take all memory.

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/ByteReader.h"
+#include "common/StartCode.h"
 #include "demux/iso_demux/IsoDemux.h"
 #include "demux/payload/AdtsHeader.h"
 
@@ -13,15 +14,31 @@ namespace {
 
 using Area = std::span<uint8_t>;
 
-enum class Unit { kOther, kParameterSet, kDelimiter };
+enum class Unit { kOther, kVideoSet, kSequenceSet, kPictureSet, kDelimiter };
 
 Unit UnitType(uint32_t codec, uint8_t header) {
-  if (codec == kIsoH264) {
-    const int type = header & 31;
-    return type == 7 || type == 8 ? Unit::kParameterSet : type == 9 ? Unit::kDelimiter : Unit::kOther;
+  const bool h264 = codec == kIsoH264;
+  const int type = h264 ? header & 31 : header >> 1 & 63;
+  if (!h264 && type == 32) return Unit::kVideoSet;
+  if (type == (h264 ? 7 : 33)) return Unit::kSequenceSet;
+  if (type == (h264 ? 8 : 34)) return Unit::kPictureSet;
+  return type == (h264 ? 9 : 35) ? Unit::kDelimiter : Unit::kOther;
+}
+
+bool IsInHead(const SampleEntry& entry, std::span<const uint8_t> unit) {
+  return !std::ranges::search(entry.Head(), unit).empty();
+}
+
+// Decoders are made for the first sequence parameter set of a key frame, so an outdated one must not stand there.
+bool ReplacesHead(const SampleEntry& entry, std::span<const uint8_t> sample) {
+  bool other_sequence = false;
+  for (ByteReader in(sample); in.Ok() && in.Left() > 0;) {
+    const std::span<const uint8_t> bytes = in.Take(in.U32Be());
+    const Unit unit = bytes.empty() ? Unit::kOther : UnitType(entry.codec, bytes[0]);
+    if (unit == Unit::kPictureSet && other_sequence) return true;
+    other_sequence |= unit == Unit::kSequenceSet && !IsInHead(entry, bytes);
   }
-  const int type = header >> 1 & 63;
-  return type >= 32 && type <= 34 ? Unit::kParameterSet : type == 35 ? Unit::kDelimiter : Unit::kOther;
+  return false;
 }
 
 // Moves the units to the front of the area, start codes in place of their lengths. What is written never reaches
@@ -32,7 +49,7 @@ uint32_t restore_nal_units(SampleEntry& entry, bool key, Delimiter delimiter, Ar
   const auto head = entry.Head();
   size_t read = RestoreLead(entry, key);
   size_t written = 0;
-  const bool with_head = read != 0;
+  const bool with_head = read != 0 && !ReplacesHead(entry, area.subspan(read));
   const auto write_head = [&] {
     if (with_head)
       written = static_cast<size_t>(std::copy(head.begin(), head.end(), area.begin() + written) - area.begin());
@@ -46,9 +63,8 @@ uint32_t restore_nal_units(SampleEntry& entry, bool key, Delimiter delimiter, Ar
     read += size;
     const Unit unit = UnitType(entry.codec, area[from]);
     const bool first = written == 0;
-    if (unit == Unit::kParameterSet && !entry.superseded) {
-      entry.superseded = std::ranges::search(head, area.subspan(from, size)).empty();
-    }
+    if (unit != Unit::kOther && unit != Unit::kDelimiter)
+      entry.superseded |= !IsInHead(entry, area.subspan(from, size));
     const bool leads = unit == Unit::kDelimiter && delimiter == Delimiter::kBeforeParameterSets;
     if (leads && !first) continue;
     if (first && !leads) write_head();
@@ -64,6 +80,17 @@ uint32_t restore_nal_units(SampleEntry& entry, bool key, Delimiter delimiter, Ar
 void Keep(Area area, size_t from, size_t size, uint32_t* length) {
   std::memmove(area.data(), area.data() + from, size);
   *length = static_cast<uint32_t>(size);
+}
+
+// Whether a sample of MPEG-4 video has a layer header of its own in front of its picture, and not the stored one.
+bool HasOtherLayer(std::span<const uint8_t> sample, std::span<const uint8_t> head) {
+  constexpr uint8_t kLayer = 0x20, kPicture = 0xB6;
+  for (size_t at = FindStartCode(sample); at + 3 < sample.size() && sample[at + 3] != kPicture;) {
+    const auto unit = sample.subspan(at, FindStartCode(sample, at + 3) - at);
+    if ((sample[at + 3] & 0xF0) == kLayer) return std::ranges::search(head, unit).empty();
+    at += unit.size();
+  }
+  return false;
 }
 
 uint32_t restore_vehicle_data(Area area, uint32_t* length) {
@@ -94,6 +121,11 @@ uint32_t restore_frame_data(SampleEntry& entry, bool key, Delimiter delimiter, A
       WriteAdtsHeader(area.data(), AdtsVersion::kMpeg2, entry.rate_index, entry.channels, sample_size);
       break;
     case kIsoMpeg4:
+      if (HasOtherLayer(area.last(sample_size), entry.Head())) entry.superseded = true;
+      if (entry.superseded) {
+        Keep(area, area.size() - sample_size, sample_size, length);
+        return kIsoOk;
+      }
       if (key) std::copy(entry.Head().begin(), entry.Head().end(), area.begin());
       break;
     case kIsoText:

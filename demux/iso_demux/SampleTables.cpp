@@ -164,4 +164,11 @@ uint32_t Track::FrameBehind(uint64_t offset) {
   return Frames();
 }
 
+uint32_t Track::FrameBehindChunk(uint32_t frame) {
+  if (IsChunkFramed()) return frame + 1;
+  if (!FindRunOfSample(frame)) return Frames();
+  const uint64_t left = run_.samples_per_chunk - (frame - run_.first_sample) % run_.samples_per_chunk;
+  return static_cast<uint32_t>(std::min<uint64_t>(frame + left, Frames()));
+}
+
 }  // namespace zelvo::iso

@@ -111,6 +111,8 @@ struct Track {
   uint32_t get_num_by_time(uint32_t ms);
   // The first frame of the first chunk behind a file offset; Frames() when there is none.
   uint32_t FrameBehind(uint64_t offset);
+  // The first frame of the chunk that follows a frame's; Frames() when there is none.
+  uint32_t FrameBehindChunk(uint32_t frame);
 
  private:
   bool ReadRun(uint32_t number, uint64_t first_sample);

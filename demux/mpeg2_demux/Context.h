@@ -45,7 +45,8 @@ struct Context {
   void (*callback)(_MPEG2_DEMUX_OUTPUT_*, void*);
   void* user;
   std::span<Program> programs;
-  uint32_t last_pts;  // of any stream
+  const Program* shown;  // of a transport stream: the one whose video came first
+  uint32_t last_pts;     // of any stream
   MPEG2_MAKER_PART maker;
   _MPEG2_DEMUX_OUTPUT_ output;
   bool has_output;

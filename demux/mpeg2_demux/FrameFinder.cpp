@@ -15,7 +15,6 @@ namespace {
 using Bytes = std::span<const uint8_t>;
 
 constexpr size_t kLargestFrame = 64 << 20;
-constexpr uint32_t kSecond = 45000;
 constexpr size_t kCode = 3;  // bytes of a start code, and of what a JPEG picture begins with
 
 size_t FindJpeg(Bytes data) {
@@ -65,7 +64,7 @@ bool FrameFinder::Add(const _MPEG2_DEMUX_OUTPUT_& payload, Place place) {
     bytes_.insert(bytes_.end(), data.begin(), data.end());
   } catch (const std::bad_alloc&) {
     Jump();
-    return false;
+    throw;
   }
   return true;
 }
@@ -240,25 +239,30 @@ FrameFinder::Frame FrameFinder::Finish(uint64_t offset, uint64_t end) {
   return {data, codec_, pts, std::min(begin_->position, stamp_before_ ? stamp_before_->position : UINT64_MAX), end};
 }
 
-// Stamps need only come every 0.7 s. The frames between are counted: the decoders put their pictures in order.
+// Stamps need only come every 0.7 s. The frames between can only be counted, in the order of decoding. Once that
+// happens all are, so that no time comes twice: the decoders deal the times out to their pictures in rising order.
 uint32_t FrameFinder::TimeOf(Bytes frame) {
-  if (interval_ == 0) {
+  if (!has_key_frame_) {
     VIDEO_CODEC_INFO info = {};
     _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec_, frame.data(), static_cast<uint32_t>(frame.size()), &info);
-    interval_ = static_cast<uint32_t>(kSecond / (info.frame_rate >= 1 ? info.frame_rate : 25));
+    has_key_frame_ = info.frame_type == kFrameI;
+    if (info.frame_rate >= 1 && info.frame_rate <= kSecond)
+      interval_ = static_cast<uint32_t>(kSecond / info.frame_rate);
   }
   ++frames_since_stamp_;
   if (!stamp_) {
     if (!stamp_before_) return stamps_.empty() ? last_pts_.value_or(kMpeg2NoTime) : stamps_.front().dts - interval_;
+    is_counting_ = first_dts_.has_value();
     return stamp_before_->dts + frames_since_stamp_ * interval_ + delay_;
   }
   const uint32_t interval = stamp_before_ ? (stamp_->dts - stamp_before_->dts) / frames_since_stamp_ : 0;
   if (interval != 0 && interval <= kSecond) interval_ = interval;
-  const uint32_t delay = stamp_->pts - stamp_->dts;
-  if (delay != 0 && delay <= (delay_ == 0 ? kSecond : delay_)) delay_ = delay;
   stamp_before_ = stamp_;
   frames_since_stamp_ = 0;
-  return stamp_->pts;
+  if (!has_key_frame_ || stamp_->pts - stamp_->dts > kSecond) return stamp_->pts;
+  delay_ = first_dts_ ? std::min(delay_, stamp_->pts - *first_dts_) : stamp_->pts - stamp_->dts;
+  if (!first_dts_) first_dts_ = stamp_->dts;
+  return is_counting_ ? stamp_->dts + delay_ : stamp_->pts;
 }
 
 }  // namespace zelvo

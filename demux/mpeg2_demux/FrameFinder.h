@@ -31,7 +31,8 @@ class FrameFinder {
   // False for a stream whose stamps alone tell its frames apart.
   static bool LooksIntoVideo(const _MPEG2_DEMUX_OUTPUT_& payload);
 
-  // place: of the packet that carries it. False, and all that is held is lost, when there is no room.
+  // place: of the packet that carries it. False for a frame that is too large; then all that is held is lost, as it is
+  // with std::bad_alloc.
   bool Add(const _MPEG2_DEMUX_OUTPUT_& payload, Place place = {});
   // To be asked after each payload until it says no.
   bool Next(Frame* frame);
@@ -42,6 +43,8 @@ class FrameFinder {
   bool IsInFrame() const { return begin_.has_value(); }
 
  private:
+  static constexpr uint32_t kSecond = 45000;
+
   // Offsets count the bytes of all payloads.
   struct Stamp {
     uint64_t offset;
@@ -103,8 +106,11 @@ class FrameFinder {
   // For frames without a stamp.
   std::optional<Stamp> stamp_before_;
   uint32_t frames_since_stamp_ = 0;
-  uint32_t interval_ = 0;
-  uint32_t delay_ = 0;  // the shortest there is from decoding to showing
+  uint32_t interval_ = kSecond / 25;
+  bool has_key_frame_ = false;
+  bool is_counting_ = false;
+  std::optional<uint32_t> first_dts_;  // from that key frame on
+  uint32_t delay_ = 0;                 // from there to the first picture that is shown
 };
 
 }  // namespace zelvo

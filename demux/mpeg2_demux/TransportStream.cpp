@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "common/ByteReader.h"
+#include "common/MediaTypes.h"
 #include "demux/mpeg2_demux/Context.h"
 
 namespace zelvo::mpeg2 {
@@ -24,11 +25,13 @@ ByteReader TakeSection(Bytes data, uint32_t table_id, uint32_t least) {
 
 void mpeg2_parse_program_association_section(Context& context, Bytes data) {
   ByteReader in = TakeSection(data, 0, 9);
-  in.Skip(5);
+  in.Skip(4);
+  bool shown_has_ended = in.U8() == 0 && in.Ok();  // a table of several sections may list it in another
   while (in.Left() >= 4) {
     uint32_t number = in.U16Be();
     uint32_t pid = in.U16Be() & 0x1FFF;
     if (number == 0) continue;
+    if (context.shown && context.shown->number == number) shown_has_ended = false;
     auto find = [&context](uint32_t wanted) {
       return std::find_if(context.programs.begin(), context.programs.end(),
                           [wanted](const Program& program) { return program.number == wanted; });
@@ -39,6 +42,7 @@ void mpeg2_parse_program_association_section(Context& context, Bytes data) {
     program->number = number;
     program->map_pid = pid;
   }
+  if (shown_has_ended) context.shown = nullptr;
 }
 
 void mpeg2_parse_program_map_section(Program& program, Bytes data) {
@@ -50,7 +54,10 @@ void mpeg2_parse_program_map_section(Program& program, Bytes data) {
   auto descriptors = in.Take(in.U16Be() & 0xFFF);
   if (!in.Ok() || section != 0 || !mpeg2_parse_descriptor_area(descriptors, program, nullptr)) return;
   for (Stream& stream : program.streams) {
-    if (in.Left() < 5) break;
+    if (in.Left() < 5) {
+      stream.stream_id = 0;  // it has ended, if there was one
+      continue;
+    }
     uint32_t type = in.U8();
     uint32_t pid = in.U16Be() & 0x1FFF;
     descriptors = in.Take(in.U16Be() & 0xFFF);
@@ -62,13 +69,26 @@ void mpeg2_parse_program_map_section(Program& program, Bytes data) {
   mpeg2_note_video(program);
 }
 
+// Broadcasts have several programs, and sound in several languages, all under the same few stream ids, by which alone
+// frames are told apart later. What came first is played.
+bool IsRival(const Context& context, const Program& program, const Stream& stream, uint32_t stream_id) {
+  if (program.info.maker.present) return false;
+  if (context.shown && context.shown != &program) return true;
+  const auto kind = [](const Stream& of) { return KindOfCodec(CodecOfStreamType(of.stream_type)); };
+  return std::ranges::any_of(program.streams, [&](const Stream& other) {
+    return &other != &stream && other.stream_id == stream_id && kind(other) == kind(stream);
+  });
+}
+
 // The beginning of a PES packet. Where its header is damaged nothing is handed out.
 void mpeg2_parse_first_part_of_es_packet(Context& context, Program& program, Stream& stream, Bytes data,
                                          bool completes_frame) {
   if (data.size() < 6 || data[0] != 0 || data[1] != 0 || data[2] != 1 || data[3] < 0xB9) return;
-  stream.stream_id = data[3];
+  if (!context.shown && IsVideoCodec(CodecOfStreamType(stream.stream_type))) context.shown = &program;
+  stream.stream_id = IsRival(context, program, stream, data[3]) ? 0 : data[3];
   uint32_t header = 6;
   switch (stream.stream_id) {
+    case 0:
     case 0xBE:
     case 0xFE:
       return;

@@ -170,7 +170,7 @@ uint32_t H264Info(Bytes data, VIDEO_CODEC_INFO* info) {
     if (type == 7) ReadH264Sps(UnitAt(data, at).subspan(1), info);
     if (type != 5 && type != 1) continue;
     BitReader bits(data.subspan(at + 4));
-    bits.ReadUe();
+    info->partial = bits.ReadUe() != 0;
     constexpr uint32_t kTypes[] = {kFrameP, kFrameB, kFrameI, 0, 0, kFrameP, kFrameB, kFrameI};
     uint32_t slice = bits.ReadUe();
     info->doubtful = slice % 5 == 2 && type != 5 && !recovers;
@@ -277,7 +277,7 @@ uint32_t Mpeg4Info(Bytes data, VIDEO_CODEC_INFO* info) {
   if (data.size() < 4) return MP_E_PARAMETER;
   for (size_t at = FindStartCode(data); data.size() - at >= 5; at = FindStartCode(data, at + 3)) {
     uint8_t code = data[at + 3];
-    if (code == 0x20 && !ReadMpeg4Layer(data.subspan(at + 4), info)) return MP_E_PARAMETER;
+    if ((code & 0xF0) == 0x20 && !ReadMpeg4Layer(data.subspan(at + 4), info)) return MP_E_PARAMETER;
     if (code != 0xB6) continue;
     constexpr uint32_t kTypes[] = {kFrameI, kFrameP, kFrameB, 0};
     const uint32_t type = kTypes[data[at + 4] >> 6];
@@ -309,6 +309,7 @@ uint32_t Mpeg2Info(Bytes data, VIDEO_CODEC_INFO* info) {
 
 void ReadSvacSequence(Bytes unit, VIDEO_CODEC_INFO* info) {
   BitReader bits(unit);
+  bits.Skip(bits.Read(8) & 1 ? 8 : 0);  // the length of a signature
   bits.Skip(16);
   bits.ReadUe();
   bits.Skip(2);
@@ -345,7 +346,7 @@ uint32_t SvacInfo(Bytes data, VIDEO_CODEC_INFO* info) {
   bool first = true;
   for (size_t at = FindStartCode(data); data.size() - at >= 4; at = FindStartCode(data, at + 3), first = false) {
     uint32_t type = (data[at + 3] & 0x3C) >> 2;
-    if (first && type == 7) ReadSvacSequence(UnitAt(data, at).subspan(1), info);
+    if (first && type == 7) ReadSvacSequence(UnitAt(data, at), info);
     // A decoder can't start on a slice of type 1, whatever it holds, and never decodes B pictures.
     if (type >= 1 && type <= 4) return SetFrameType(type == 1 ? kFrameP : kFrameI, info);
   }

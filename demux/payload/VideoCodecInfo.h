@@ -12,7 +12,8 @@ struct VIDEO_CODEC_INFO {
   uint8_t doubtful;  // an I picture of which nothing says that later ones don't refer past it
   uint8_t reference_frames;
   uint8_t frame_number_bits;  // H.264
-  uint8_t reserved[2];
+  uint8_t partial;            // H.264: it begins in the midst of its picture
+  uint8_t reserved;
   float frame_rate;  // 0 when the frame doesn't say
 };
 static_assert(sizeof(VIDEO_CODEC_INFO) == 16);

@@ -1,5 +1,7 @@
 #include "src/ManageModule/BaseModule.h"
 
+#include <new>
+
 uint32_t CBaseModule::RenderOutput(CBaseOutput* pin) {
   IModule* const next = next_;
   if (!next || !pin) return MP_E_ORDER;
@@ -18,7 +20,10 @@ uint32_t CBaseModule::ConnectPin(int index, const _PIN_PROP_* property) {
   return RenderOutput(pin);
 }
 
-uint32_t CBaseModule::DoOutput(int index, uint8_t* data, uint32_t length, void* info) {
+// The stage in front has lent its data, and gets an answer whatever happens.
+uint32_t CBaseModule::DoOutput(int index, uint8_t* data, uint32_t length, void* info) try {
   CBaseOutput* const pin = GetOutput(index);
   return pin ? pin->OutputData(data, length, info) : MP_E_ORDER;
+} catch (const std::bad_alloc&) {
+  return MP_E_NO_MEMORY;
 }

@@ -1,5 +1,7 @@
 #include "src/ManageModule/Decoder.h"
 
+#include <new>
+
 #include "common/CallbackMark.h"
 
 namespace {
@@ -93,7 +95,7 @@ uint32_t CDecoder::PushHeldFrame() {
   });
 }
 
-uint32_t CDecoder::Decode(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info) {
+uint32_t CDecoder::Decode(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info) try {
   // While it is still in its place, where a reset can reach it.
   if (const ModulePtr old = ModuleOfOtherKind(channel, codec)) old->Drain();
   const ModulePtr module = GetProxy(codec, channel);
@@ -103,16 +105,21 @@ uint32_t CDecoder::Decode(uint32_t codec, uint32_t channel, uint8_t* data, uint3
   }
   told_unknown_[channel] = false;
   return length == 0 && !info ? module->SendOut() : module->DecodeFrame(data, length, info);
+} catch (const std::bad_alloc&) {
+  return MP_E_NO_MEMORY;
 }
 
 // Of video that it knows but can't decode, its module tells.
 void CDecoder::TellUnknownVideo(uint32_t channel) {
-  if (told_unknown_[channel].exchange(true)) return;
+  if (!told_unknown_[channel].exchange(true)) Tell(kReasonUndecodable, channel);
+}
+
+void CDecoder::Tell(uint32_t reason, uint32_t channel) {
   const DecoderSettings::Channel own = Kept([=](const DecoderSettings& kept) { return kept.channel[channel]; });
   if (!own.run_time_info) return;
-  constexpr MP_RUNTIME_INFO kInfo = {kDecoderStage, 1, 0, 0, kReasonUndecodable};
+  const MP_RUNTIME_INFO info = {kDecoderStage, 1, 0, 0, reason};
   CallbackMark mark(CallbackKind::kDecode, GetPlayHandle());
-  own.run_time_info(GetPlayHandle(), &kInfo, own.run_time_info_user, static_cast<int>(channel));
+  own.run_time_info(GetPlayHandle(), &info, own.run_time_info_user, static_cast<int>(channel));
 }
 
 uint32_t CDecoder::DecodeData(_MP_DATA_* in, _MP_DATA_* out, uint32_t channel) {

@@ -86,6 +86,10 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   uint32_t ReturnVsubSurface(void* sub_surface);
   uint32_t ReturnVsubSurfaceFlag(uint32_t flag);
 
+  // To the run-time callback of this stage.
+  void Tell(uint32_t reason, uint32_t channel);
+  void TellUnknownVideo(uint32_t channel);
+
   uint32_t RegisterDecodeCB(MP_DecodeCB function, void* user, uint32_t channel);
   uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user, uint32_t channel);
 
@@ -97,7 +101,6 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
 
  private:
   uint32_t Decode(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info);
-  void TellUnknownVideo(uint32_t channel);
 
   IPlayerServices* const player_;
   const int port_;

@@ -146,11 +146,16 @@ void FrameSearch::ChooseDecoder() {
 }
 
 void FrameSearch::Decode(_MP_DATA_& frame) {
-  const uint32_t frame_type = frame.info ? static_cast<const VIDEO_DEC_PARA*>(frame.info)->frame_type : 0;
+  const auto* const record = static_cast<const VIDEO_DEC_PARA*>(frame.info);
+  const uint32_t frame_type = record ? record->frame_type : 0;
 
   RENDER_PARA description = {};
   _MP_DATA_ decoded = {nullptr, 0, &description};
   uint32_t result = decoder_.DecodeData(&frame, &decoded, kChannelVideo);
+  // Where a second field has a number of its own, that stands for the picture which began with the number before.
+  if (result == MP_E_NEED_MORE_DATA && record && aim_.type == MP_POS_FRAME && DistanceTo(record->frame) == 1) {
+    aim_.or_before = true;
+  }
   if (result == MP_OK || result == MP_E_MORE_OUTPUT) TakeOutput(decoded, frame_type);
   while (result == MP_E_MORE_OUTPUT && !found_ && failure_ == MP_OK) {
     decoded = {nullptr, 0, &description};

@@ -78,7 +78,7 @@ class FrameSearch {
   CSplitter& splitter_;
   CDecoder& decoder_;
   CRenderer& renderer_;
-  const Aim aim_;
+  Aim aim_;
   const Options options_;
   const std::function<void()> show_;
 

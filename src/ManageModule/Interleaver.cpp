@@ -64,7 +64,8 @@ bool Interleaver::Hold(uint32_t channel, uint32_t codec, const uint8_t* data, ui
     track.frames.push_back(std::move(frame));
   } catch (const std::bad_alloc&) {
     // A frame is better lost than decoded out of order.
-    return !track.frames.empty();
+    if (!track.frames.empty()) throw;
+    return false;
   }
   bytes_ += CostOf(track.frames.back());
   ++count_;

@@ -34,7 +34,7 @@ class Interleaver {
   void Switch(bool on);
   // The time of the pictures at which the sound's time stamps are 0.
   void SetSoundStart(int32_t ms) { sound_start_ = static_cast<uint32_t>(ms); }
-  // Keeps a copy of a frame that has to wait. False: it goes to its decoder at once.
+  // Keeps a copy of a frame that has to wait. False: it goes to its decoder at once. With std::bad_alloc it is lost.
   bool Hold(uint32_t channel, uint32_t codec, const uint8_t* data, uint32_t length, const void* record);
 
   bool HasDueFrame() const { return IsDue(pictures_) || IsDue(sound_); }

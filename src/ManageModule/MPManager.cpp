@@ -129,6 +129,7 @@ uint32_t CMPManager::OpenStream(const _MP_STREAM_DATA_* header) {
   if (state_.status == MP_STATUS_STOP && state_.is_file) return MP_E_NOT_SUPPORTED;
   const uint32_t result = TryOpenStream(header);
   if (result == MP_E_FILE_INDEX_CB) return MP_E_NOT_READY;
+  if (result == MP_E_NO_MEMORY) return result;
   if (header->data && header->length == _VEK_MEDIAINFO_::kSize) {
     ReadMediaHeader({header->data, header->length}, &state_.media_header);
   }

@@ -211,10 +211,12 @@ class CMPManager {
   uint32_t ActivePushDataThread();
   void ExitReadDataThread();
   void MReadDataThread();
+  void SurviveShortage(uint64_t seen);
   void ReadPass(uint64_t seen);
   bool MayPush() const;
   bool IsLastFrameOnScreen();
   std::optional<uint32_t> ReadAndPush();
+  uint32_t ReadSource();
   uint32_t ReadFrame();
   uint32_t PushPictures();
   uint32_t PushSound();
@@ -378,6 +380,7 @@ class CMPManager {
   ZR_THREAD read_thread_ = nullptr;
   std::atomic<bool> is_reading_ = false;
   uint32_t fruitless_passes_ = 0;
+  uint32_t starved_passes_ = 0;              // in a row, in which the source had no memory
   std::atomic<uint32_t> frames_pushed_ = 0;  // tells whoever waits for a frame that the thread gets on
   ZR_THREAD display_thread_ = nullptr;
   std::atomic<bool> display_run_ = false;

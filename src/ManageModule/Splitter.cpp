@@ -5,7 +5,11 @@
 uint32_t CSplitterInput::InputData(uint8_t* data, uint32_t length, void* info) {
   if (!data) return MP_E_PARAMETER;
   const CSplitter::ModulePtr module = owner_->GetProxy(GetPinProp().type, GetOutputIndex());
-  return module && info ? module->SplitData(data, length, static_cast<uint32_t*>(info)) : MP_E_ORDER;
+  if (!info) return MP_E_ORDER;
+  auto* const left = static_cast<uint32_t*>(info);
+  if (module) return module->SplitData(data, length, left);
+  *left = 0;  // kept, the data of an unknown container would stand before the end of the stream for ever
+  return MP_E_ORDER;
 }
 
 CSplitter::CSplitter(IPlayerServices* player, int port)

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <new>
 
 #include "src/ManageModule/Decoder.h"
 #include "src/ManageModule/Renderer.h"
@@ -94,28 +95,34 @@ void CMPManager::UpdateDisplayInterval() {
   if (display_timer_ && !IsLive()) ZR_ChangeInterval(display_timer_, state_.display_interval);
 }
 
-void CMPManager::DisplayTimerThread() {
+void CMPManager::DisplayTimerThread() try {
   if (!MayShow()) {
     if (ZR_GetTickCount() - last_refresh_ >= kRefreshInterval) RefreshPicture();
   } else if (renderer_->GetOneFrameNeedDisplay() == 1) {
     DisplayOneFrame(kChannelVideo);
   }
+} catch (const std::bad_alloc&) {
+  decoder_->Tell(kReasonNoMemory, kChannelVideo);
 }
 
 void CMPManager::MDisplayByTimeThread() {
   DisplayClock clock;
   for (uint64_t seen = wakeup_.Changes(); display_run_; seen = wakeup_.Changes()) {
-    if (state_.status == MP_STATUS_STOP) {
-      SetIdleInGroup();
-      wakeup_.Sleep(kUntilChange, seen);
-    } else if (!MayShow()) {
-      RefreshPicture();
-      SetIdleInGroup();
-      wakeup_.Sleep(kRefreshInterval, seen);
-    } else if (state_.group >= 0 && !IsLive()) {
-      SyncDisplayBySysTime(clock, seen);
-    } else {
-      DisplayByTime(clock, seen);
+    try {
+      if (state_.status == MP_STATUS_STOP) {
+        SetIdleInGroup();
+        wakeup_.Sleep(kUntilChange, seen);
+      } else if (!MayShow()) {
+        RefreshPicture();
+        SetIdleInGroup();
+        wakeup_.Sleep(kRefreshInterval, seen);
+      } else if (state_.group >= 0 && !IsLive()) {
+        SyncDisplayBySysTime(clock, seen);
+      } else {
+        DisplayByTime(clock, seen);
+      }
+    } catch (const std::bad_alloc&) {
+      SurviveShortage(seen);
     }
   }
 }
@@ -303,6 +310,11 @@ uint32_t CMPManager::ShowFrame() {
 
 void CMPManager::ThrowOneFrame(uint32_t channel) {
   CMPLock lock(display_lock_);
+  // A surface goes back to its decoder only by way of the screen.
+  if (MayShow() && channel == kChannelVideo && state_.decode_engine == 1) {
+    ShowFrame();
+    return;
+  }
   if (MayShow()) renderer_->ThrowOneFrameData(channel);
   if (channel == kChannelVideo) decoder_->WakeVideo();
 }

@@ -7,6 +7,7 @@
 #include "common/ByteReader.h"
 #include "common/StartCode.h"
 #include "common/StreamHeader.h"
+#include "src/ManageModule/Decoder.h"
 #include "src/ManageModule/MPManager.h"
 #include "src/ManageModule/Renderer.h"
 #include "src/ManageModule/SdpParser.h"
@@ -122,6 +123,7 @@ uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_& data) {
   const bool is_end = IsEndMark(data);
   if (!is_end && (!data.data || data.length == 0)) return MP_E_PARAMETER;
   _MP_STREAM_DATA_ rest = {1, is_end ? 0 : data.length, data.data};
+  bool has_dropped = false;
   // A chunk may fill the buffer more than once.
   do {
     const uint32_t taken = std::min(rest.length, kSniffedSize - sniffed_length_);
@@ -145,8 +147,10 @@ uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_& data) {
         return InputBeginning({1, sniffed_length_, gathered.get()}, rest);
       }
     }
+    has_dropped |= is_last_look && sniffed_length_ > 0;
     if (is_last_look) sniffed_length_ = inspected_length_ = 0;
   } while (rest.length > 0);
+  if (has_dropped) decoder_->TellUnknownVideo(kChannelVideo);
   if (is_end) JudgePlayEnd(MP_E_DATA_USED_UP, end_left_);  // nothing will ever play
   return MP_OK;
 }

@@ -226,6 +226,7 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
   options.read_by_splitter = IsReadBySplitter();
   options.may_lack_numbers = IsMpegStream();
   FrameSearch::Aim start = aim;
+  uint32_t refusal = MP_OK;
   for (uint32_t first = UINT32_MAX;;) {
     FrameSearch search(*source_, *splitter_, *decoder_, *renderer_, aim, options, [this] { ShowFrame(); });
     const uint32_t result = search.Run();
@@ -240,10 +241,11 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
       first = search.FirstTime();
     } else if (result == MP_E_NOT_SUPPORTED && std::exchange(state_.numbered, false)) {
       Extent extent;
-      if (GetExtent(&extent) != MP_OK || source_->IsClockSetBack()) return result;
-      start = aim = {MP_POS_TIME, extent.TimeOf(aim.value)};
+      // Only at the first picture is it unknown that the frames have no numbers: a refusal goes back there.
+      if (GetExtent(&extent) != MP_OK || source_->IsClockSetBack()) refusal = result;
+      start = aim = {MP_POS_TIME, refusal == MP_OK ? extent.TimeOf(aim.value) : 0};
     } else {
-      return result;
+      return refusal != MP_OK ? refusal : result;
     }
     if (PrePosition(start.type, Number(start.value)) != MP_OK) return result;
   }
@@ -292,7 +294,7 @@ uint32_t CMPManager::GetPlayPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_* position
     return MP_OK;
   }
   if (extent.frames == 1) return source_->GetPosition(MP_POS_RATIO, *position);
-  position->ratio = static_cast<float>((number * 100 + 100) / extent.frames) / 100.0f;
+  position->ratio = static_cast<float>(std::min<int64_t>((number * 100 + 100) / extent.frames, 100)) / 100.0f;
   return MP_OK;
 }
 

@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <new>
+
 #include "common/CallbackMark.h"
 #include "src/ManageModule/Renderer.h"
 #include "src/ManageModule/Source.h"
@@ -7,7 +10,8 @@
 
 namespace {
 
-constexpr int kUntilChange = 1000;  // ms; whoever changes something that counts wakes the thread
+constexpr int kUntilChange = 1000;     // ms; whoever changes something that counts wakes the thread
+constexpr uint32_t kMostStarved = 20;  // passes in a row without memory, after which nothing more is expected
 
 bool IsEnd(uint32_t result) {
   return result == MP_E_END_OF_DATA || result == MP_E_DATA_USED_UP;
@@ -63,9 +67,24 @@ void CMPManager::ExitReadDataThread() {
 }
 
 void CMPManager::MReadDataThread() {
-  while (state_.status != MP_STATUS_STOP) ReadPass(wakeup_.Changes());
+  starved_passes_ = 0;
+  while (state_.status != MP_STATUS_STOP) {
+    const uint64_t seen = wakeup_.Changes();
+    try {
+      ReadPass(seen);
+    } catch (const std::bad_alloc&) {
+      SurviveShortage(seen);
+    }
+  }
   is_reading_ = false;
   wakeup_.Notify();
+}
+
+// An exception that left a thread would end the application.
+void CMPManager::SurviveShortage(uint64_t seen) {
+  constexpr int kMs = 20;
+  decoder_->Tell(kReasonNoMemory, kChannelVideo);
+  wakeup_.Sleep(kMs, seen);
 }
 
 void CMPManager::ReadPass(uint64_t seen) {
@@ -102,6 +121,7 @@ void CMPManager::ReadPass(uint64_t seen) {
   } else {
     return;  // held back: that says nothing about the end
   }
+  if (result == MP_E_NO_MEMORY && starved_passes_ <= 1) decoder_->Tell(kReasonNoMemory, kChannelVideo);
   if (result == MP_OK) ++frames_pushed_;
   // Damaged data is passed over quickly, but data that can never be split doesn't keep a processor busy.
   fruitless_passes_ = result == MP_E_SPLIT ? fruitless_passes_ + 1 : 0;
@@ -144,9 +164,17 @@ std::optional<uint32_t> CMPManager::ReadAndPush() {
   return result;
 }
 
-uint32_t CMPManager::ReadFrame() {
-  uint32_t result =
+// What can't be read for lack of memory comes to an end, which is left again when memory returns.
+uint32_t CMPManager::ReadSource() {
+  const uint32_t result =
       state_.is_file && IsReverse() ? source_->BackPlayReadData(kChannelVideo) : source_->OutputData(kChannelVideo);
+  starved_passes_ = result == MP_E_NO_MEMORY ? std::min(starved_passes_ + 1, kMostStarved) : 0;
+  return starved_passes_ == kMostStarved && (state_.is_file || state_.end_of_input) ? uint32_t{MP_E_END_OF_DATA}
+                                                                                    : result;
+}
+
+uint32_t CMPManager::ReadFrame() {
+  uint32_t result = ReadSource();
   if (!state_.is_file && result == MP_OK) splitter_->InputDataToList();
   state_.sound_start = splitter_->SoundStart();
   decoder_->GetInterleaver().SetSoundStart(state_.sound_start);
@@ -165,6 +193,7 @@ uint32_t CMPManager::ReadFrame() {
   }
   if (IsEnd(result)) {
     const uint32_t last = output(&CSplitter::OutPutLastFrame);
+    if (last == MP_E_NO_MEMORY && starved_passes_ == 0) decoder_->Tell(kReasonNoMemory, kChannelVideo);
     if (last == MP_E_VIDEO_PENDING || last == MP_E_SOUND_PENDING || last == MP_E_PRIVATE_PENDING) result = last;
   }
   return result;

@@ -96,12 +96,15 @@ class CDataList {
   // The mark of a list that collects pictures for reverse play stands where reading stops.
   int StartMark() const { return mode_ == 1 ? read_ : -1; }
 
+  DATA_NODE* ForWriting(DATA_NODE& node);
+
   int write_ = 0;
   int read_ = 0;
   int ring_size_ = 10;  // one slot stays empty
   int cursor_ = 0;
   int mark_ = -1;
-  bool hold_pending_ = true;  // the frame read last must still become the held frame
+  bool hold_pending_ = true;            // the frame read last must still become the held frame
+  const uint8_t* untouched_ = nullptr;  // the one buffer that nothing has been written to
   const int mode_;
   bool hardware_;  // nodes are built without data buffers
   std::unique_ptr<DATA_NODE[]> nodes_;

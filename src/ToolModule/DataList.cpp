@@ -91,7 +91,10 @@ uint32_t CDataList::InitDataList(uint32_t count, uint32_t buffer_size, uint32_t 
     built =
         (hardware_ || nodes_[i].ReserveData(buffer_size)) && (extra_size == 0 || nodes_[i].ReserveExtra(extra_size));
   }
-  if (built) return MP_OK;
+  if (built) {
+    untouched_ = Held().data;
+    return MP_OK;
+  }
   ReleaseDataList();
   return MP_E_NO_MEMORY;
 }
@@ -99,6 +102,7 @@ uint32_t CDataList::InitDataList(uint32_t count, uint32_t buffer_size, uint32_t 
 void CDataList::ReleaseDataList() {
   if (nodes_) std::for_each_n(nodes_.get(), ring_size_ + 1, [](DATA_NODE& node) { node.Release(); });
   nodes_.reset();
+  untouched_ = nullptr;
   ring_size_ = 10;
   read_ = write_ = cursor_ = 0;
   mark_ = StartMark();
@@ -126,12 +130,26 @@ bool CDataList::IsCanRead(bool ignore_mark) const {
   return nodes_ && read_ != write_ && (ignore_mark || read_ != mark_) && Node(read_).HasFrame();
 }
 
+// There is one node more than there can be frames. Its buffer takes no memory as long as the writer gets that of the
+// frame that has left the screen instead.
+DATA_NODE* CDataList::ForWriting(DATA_NODE& node) {
+  if (!untouched_ || node.data != untouched_) return &node;
+  DATA_NODE& left = Node(read_ - 1);
+  if (hold_pending_ || left.data_capacity == 0) {
+    untouched_ = nullptr;
+  } else {
+    std::swap(node.data, left.data);
+    std::swap(node.data_capacity, left.data_capacity);
+  }
+  return &node;
+}
+
 DATA_NODE* CDataList::GetSpareNode() {
-  return IsCanWrite() ? &Node(write_) : nullptr;
+  return IsCanWrite() ? ForWriting(Node(write_)) : nullptr;
 }
 
 DATA_NODE* CDataList::GetNextSpareNode() {
-  return nodes_ && GetSpareNodeCount() >= 2 ? &Node(write_ + 1) : nullptr;
+  return nodes_ && GetSpareNodeCount() >= 2 ? ForWriting(Node(write_ + 1)) : nullptr;
 }
 
 int CDataList::CommitWrite() {

@@ -227,6 +227,23 @@ TEST(AudioCodecs, SurviveDamage) {
   }
 }
 
+TEST(Aac, RefusedHeaderLeavesNoTrace) {
+  const Bytes header = writers::ReadFile(TEST_DATA_DIR "/hostile/adif_rate_15.aac"), data = ReadData("mono16.aac");
+  void* decoder = nullptr;
+  ASSERT_EQ(ZR_ADEC_CreateHandle(kAdecAac, &decoder), kAdecOk);
+  ASSERT_EQ(ZR_ADEC_InitDecoder(decoder, 0), kAdecOk);
+  _ZR_ADEC_DECODE_OUTPUT_INFO_STR_ out = {};
+  const auto decode = [&](const Bytes& bytes) {
+    const _ZR_ADEC_DECODE_INPUT_INFO_STR_ in = {bytes.data(), static_cast<uint32_t>(bytes.size())};
+    return ZR_ADEC_DecodeOneFrame(decoder, &in, &out);
+  };
+  EXPECT_NE(decode(header), kAdecOk);
+  EXPECT_NE(decode(header), kAdecOk);
+  EXPECT_EQ(decode(data), kAdecOk);
+  EXPECT_EQ(Bytes(out.pcm, out.pcm + out.length), Decode(0x2001, 0, data, data.size()).pcm);
+  ZR_ADEC_DestroyHandle(decoder);
+}
+
 TEST(Aac, DecodesBlocksWithoutTheirHeaders) {
   const Bytes data = ReadData("stereo44.aac"), expected = Decode(0x2001, 0, data, data.size()).pcm;
   const _AUDIO_DECODER_CREATE_PARAM_STRU create = {};

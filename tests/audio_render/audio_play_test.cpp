@@ -4,8 +4,10 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <span>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -112,6 +114,30 @@ TEST_F(AudioPlay, FramesThatWaitKeepTheirRateWhenAnotherOneComes) {
   };
   EXPECT_NEAR(play(60), kFrameSamples, 10);
   EXPECT_NEAR(play(70), kFrameSamples / 2, 10);
+}
+
+// The file has one channel, into which both are mixed. Taken for mono, every other sample would be silent.
+TEST_F(AudioPlay, BothChannelsOfStereoAreHeard) {
+  std::vector<int16_t> samples;
+  for (uint32_t i = 0; i < kFrameSamples; ++i) samples.insert(samples.end(), {-80 * kLevelStep, 0});
+  for (uint32_t i = 0; i < kFrameSamples; ++i) samples.insert(samples.end(), {0, -40 * kLevelStep});
+  _WAVE_INFO_TAG format = {1, 2, kRate, kRate * 4, 4, 16, kFrameSamples * 8, 0};
+  ASSERT_EQ(play_.InputData(reinterpret_cast<uint8_t*>(samples.data()), kFrameSamples * 8, &format), MP_OK);
+  ASSERT_EQ(play_.SetVolume(0xFFFF), MP_OK);
+  play_.RenderData(0);
+  // No other test has levels below zero.
+  const auto is_ours = [](int16_t sample) { return sample < -10 * kLevelStep; };
+  for (int i = 0; i < 600 && std::ranges::count_if(Played(), is_ours) < 2 * kFrameSamples; ++i) {
+    std::this_thread::sleep_for(milliseconds(100));
+  }
+  const std::vector<int16_t> played = Played();
+  const std::span heard(std::ranges::find_if(played, is_ours), played.end());
+  ASSERT_GE(heard.size(), 2 * kFrameSamples);
+  const int left = heard[kFrameSamples / 2];
+  for (size_t i = 8; i < kFrameSamples - 8; ++i) {
+    ASSERT_NEAR(heard[i], left, kLevelStep) << i;
+    ASSERT_NEAR(heard[kFrameSamples + i], left / 2, kLevelStep) << i;
+  }
 }
 
 TEST_F(AudioPlay, WaitsToBeAskedUnlessSoundRunsFree) {

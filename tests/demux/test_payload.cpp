@@ -6,6 +6,7 @@
 #include "demux/payload/PayloadDecryption.h"
 #include "demux/payload/PrivateFrames.h"
 #include "demux/payload/VideoCodecInfo.h"
+#include "tests/writers/Cipher.h"
 #include "tests/writers/ElementaryStream.h"
 
 namespace {
@@ -58,6 +59,17 @@ INSTANTIATE_TEST_SUITE_P(Encoders, CodecInfo,
                                          Stream{"mpeg4.m4v", kCodecMpeg4, 176, 144, 0},
                                          Stream{"mpeg2.m2v", kCodecMpeg2, 176, 144, 0}));
 
+// The size stands behind the scaling lists and the cycle of picture order counts.
+TEST(CodecInfoEdges, H264SizeIsFoundBehindTheLongPartsOfAParameterSet) {
+  for (const char* name : {"noise_scaling", "noise_fields_cavlc"}) {
+    const ByteString stream = writers::ReadFile(kData + "../avc/" + name + ".264");
+    VIDEO_CODEC_INFO info{};
+    ASSERT_EQ(GetVideoCodecInfo(kCodecH264, stream.data(), Size(stream), &info), 0u) << name;
+    EXPECT_EQ(info.width, 64) << name;
+    EXPECT_EQ(info.height, 64) << name;
+  }
+}
+
 TEST(CodecInfoEdges, RefusesWhatDoesNotBeginAsItsCodec) {
   struct Case {
     uint32_t codec;
@@ -70,7 +82,10 @@ TEST(CodecInfoEdges, RefusesWhatDoesNotBeginAsItsCodec) {
       {kCodecH264, {0, 0, 0, 1, 0x09, 0xF0}, 0x80000004, 0},
       {kCodecHevc, {0, 1, 0x40, 1, 2, 3, 4}, 0x80000008, 0},
       {kCodecMpeg4, {0, 0, 1, 0xB6, 0x40}, 0, kFrameP},
+      {kCodecMpeg4, {0, 0, 1, 0x21, 0, 0, 0, 1, 0xB6, 0x40}, MP_E_PARAMETER, 0},  // a layer of any number is read
       {kCodecMpeg4, {0, 0, 0, 1, 0xB6, 0x40}, 0, kFrameP},
+      {kCodecMpeg4, {0, 0, 1, 0xB6, 0x10, 0x4F}, 0, kFrameP},    // an I picture that isn't coded
+      {kCodecHevc, {0, 0, 1, 0x02, 1, 0xDC, 0x80}, 0, kFrameP},  // an I slice of a trailing picture
       {kCodecPrivateH264, {0x05, 0x10}, 0, kFrameB},
       {kCodecPrivateH264, {0x01, 0x10}, 0x80000004, 0},
       {kCodecMjpeg, {0xFF}, 0, kFrameI},
@@ -146,6 +161,10 @@ TEST(Decryption, GivesBackWhatTheRecorderEnciphered) {
     for (const auto& frame : writers::ReadElementaryStream(kData + c.clear)) {
       auto part = left.first(frame.data.size());
       left = left.subspan(frame.data.size());
+      // The tests of the whole player rely on the writer.
+      ByteString written = frame.data;
+      writers::EncipherPicture(static_cast<uint16_t>(c.codec), written, writers::Encryption{c.type});
+      EXPECT_EQ(written, ByteString(part.begin(), part.end())) << c.enciphered;
       EXPECT_EQ(zelvo::DecryptVideo(c.codec, part, key.data(), zelvo::EncryptionRounds(c.type)), 0u);
       EXPECT_EQ(ByteString(part.begin(), part.end()), frame.data) << c.enciphered;
     }

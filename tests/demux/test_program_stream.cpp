@@ -90,6 +90,32 @@ TEST(ProgramStream, ChunksOfAnySizeGiveTheSameFrames) {
   }
 }
 
+// What they hold looks like packets, so only their lengths lead past them.
+TEST(ProgramStream, SystemHeadersPaddingAndEndCodesArePassedOver) {
+  const ByteString decoy = WritePes(0xC0, ByteString(40, 0x55), {.pts = 0, .frame_end = true});
+  const ByteString plain = Recording("h264.264", kH264);
+  const ByteString pack_code = {0, 0, 1, 0xBA};
+  const size_t pack_size = WritePack(0, 0).size();
+  ByteString stream;
+  for (auto pack = plain.begin(); pack != plain.end();) {
+    const auto next = std::search(pack + 1, plain.end(), pack_code.begin(), pack_code.end());
+    const std::span<const uint8_t> bytes(pack, next);
+    stream.Add(bytes.first(pack_size)).Big(0x1BB, 4).Big(decoy.size(), 2).Add(decoy).Add(bytes.subspan(pack_size));
+    for (const uint32_t code : {0x1BEu, 0x1FFu}) stream.Big(code, 4).Big(decoy.size(), 2).Add(decoy);
+    stream.Big(0x1B9, 4);
+    pack = next;
+  }
+  FrontEnd expected(kFormatProgramStream);
+  expected.Push(plain);
+  ASSERT_EQ(expected.Frames().size(), 48u);
+  for (const size_t chunk : {size_t{3}, stream.size()}) {
+    FrontEnd front(kFormatProgramStream);
+    front.Push(stream, chunk);
+    EXPECT_EQ(front.Frames(), expected.Frames()) << chunk;
+    EXPECT_TRUE(front.Failures().empty());
+  }
+}
+
 TEST(ProgramStream, RawOutputIsTheContainersBytes) {
   const ByteString recording = Recording("h264.264", kH264);
   FrontEnd front({kFormatProgramStream, 0, 1, 0, 0, 0, {}});
@@ -121,7 +147,6 @@ TEST(ProgramStream, MarkedFramesWaitForNothing) {
 }
 
 TEST(ProgramStream, SoundWithoutVideoIsHeard) {
-  MakerInfo info;
   FrontEnd front(kFormatProgramStream);
   front.Push(WritePack(0, 0));
   front.Push(writers::WriteProgramMap({}, {{0x90, 0xC0, 0, {}}}));

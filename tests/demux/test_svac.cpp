@@ -37,6 +37,16 @@ TEST(Svac, OnlyLayersDoubleTheSizeAndTheRateComesBehindThem) {
   }
 }
 
+TEST(Svac, ASignedSequenceHeaderTellsTheSameSize) {
+  Bytes sequence = Sequence{.mb_width = 22, .mb_height = 18};
+  sequence[3] |= 1;
+  sequence.insert(sequence.begin() + 4, 1);
+  for (const uint8_t byte : {0x55, 0x55, 0x80}) sequence.push_back(byte);
+  const VIDEO_CODEC_INFO info = InfoOf({sequence, Slice{}()});
+  EXPECT_EQ(info.width, 352);
+  EXPECT_EQ(info.height, 288);
+}
+
 TEST(Svac, WhatDoesntRefreshIsAPPictureHoweverShort) {
   EXPECT_EQ(InfoOf({Slice{kP}().Skip(99)}).frame_type, kFrameP);
   for (int number = 0; number < 256; ++number) {

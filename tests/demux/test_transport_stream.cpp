@@ -112,6 +112,33 @@ TEST(TransportStreamMixed, FramesAreGatheredStreamByStream) {
   EXPECT_EQ(heard, sent);
 }
 
+// Broadcasters give each video the same stream id, and each sound.
+TEST(TransportStreamMixed, OfSeveralVideosAndSoundsTheFirstAreGiven) {
+  using writers::TransportStreamWriter;
+  const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
+  const std::vector<writers::MapEntry> streams = {
+      {0x1B, 0xE0, 0x200, {}}, {0x90, 0xC0, 0x201, {}}, {0x1B, 0xE0, 0x300, {}}, {0x90, 0xC0, 0x301, {}}};
+  for (const bool one_program : {true, false}) {
+    SCOPED_TRACE(one_program);
+    FrontEnd front(kFormatTransportStream);
+    if (!one_program) front.Push(TransportStreamWriter({}, {streams[2], streams[3]}, 1, 2).Bytes());
+    auto writer =
+        one_program ? TransportStreamWriter({}, streams) : TransportStreamWriter({}, {streams[0], streams[1]}, 2, 2);
+    writers::ByteString sent[2], given[2];
+    for (uint64_t i = 0; i < 5; ++i) {
+      const writers::ByteString data[] = {pictures[i].data, writers::ByteString(160, 1), pictures[i + 1].data,
+                                          writers::ByteString(160, 2)};
+      for (size_t s = 0; s < 4; ++s)
+        writer.Pes(streams[s].pid, writers::WritePes(streams[s].stream_id, data[s], {.pts = i * 3600}));
+      for (const IdmxKind kind : {kIdmxVideo, kIdmxAudio}) sent[kind].Add(data[kind]);
+    }
+    front.Push(writer.Bytes());
+    front.End();
+    for (const auto& frame : front.Frames()) given[frame.info.kind].Add(frame.data);
+    for (const IdmxKind kind : {kIdmxVideo, kIdmxAudio}) EXPECT_EQ(given[kind], sent[kind]);
+  }
+}
+
 // Packets of any size, whatever the video: several frames in one, start codes in two, stamps for some frames only.
 TEST(LooseVideo, IsCutWhereItsFramesBegin) {
   const struct {

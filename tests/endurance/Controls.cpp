@@ -1,11 +1,16 @@
 #include "tests/endurance/Controls.h"
 
 #include <Zelvoctl.h>
+#include <sys/mman.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdio>
+#include <map>
 
 #include "tests/endurance/Watchdog.h"
+#include "tests/writers/PacketList.h"
 
 namespace {
 
@@ -76,9 +81,22 @@ Control g_controls[] = {
     CONTROL("index", TakeIndex(port)),
 };
 
-enum Kind { kIndex, kEnd, kDecode, kDisplay, kLowBuffer, kEncryption, kSize, kData, kTrouble, kDraw, kKinds };
-constexpr const char* kKindNames[] = {"index",      "end",  "decode", "display", "low buffer",
-                                      "encryption", "size", "data",   "trouble", "draw"};
+enum Kind {
+  kIndex,
+  kEnd,
+  kDecode,
+  kDisplay,
+  kLowBuffer,
+  kEncryption,
+  kSize,
+  kData,
+  kTrouble,
+  kDraw,
+  kThreaded,
+  kKinds
+};
+constexpr const char* kKindNames[] = {"index", "end",  "decode",  "display", "low buffer",        "encryption",
+                                      "size",  "data", "trouble", "draw",    "H.265 from threads"};
 std::atomic<long> g_came[kKinds];
 
 void Came(Kind kind, int port, const void* data = nullptr, size_t size = 0) {
@@ -87,7 +105,12 @@ void Came(Kind kind, int port, const void* data = nullptr, size_t size = 0) {
   g_on_callback(port);
 }
 
+using RightPictures = std::array<std::atomic<long>, std::size(kCodecs)>;
+RightPictures& g_right = *new (
+    mmap(nullptr, sizeof(RightPictures), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) RightPictures;
+
 void OnFrame(int port, char* data, int size, FRAME_INFO*, void*, int) {
+  Recognise(data, static_cast<size_t>(size));
   Came(kDecode, port, data, static_cast<size_t>(size));
 }
 
@@ -119,7 +142,10 @@ void RegisterDecodeCallback(int port) {
 
 void RegisterSomeCallbacks(int port, Random& random) {
   const auto end = [](int called, void*) { Came(kEnd, called); };
-  const auto display = [](DISPLAY_INFO* picture) { Came(kDisplay, picture->port, picture->buffer, picture->size); };
+  const auto display = [](DISPLAY_INFO* picture) {
+    Recognise(picture->buffer, picture->size);
+    Came(kDisplay, picture->port, picture->buffer, picture->size);
+  };
   const auto inner = [](DISPLAY_INFOEX* picture) {
     Came(kDisplay, picture->port, picture->extra, picture->extra_length);
   };
@@ -138,7 +164,7 @@ void RegisterSomeCallbacks(int port, Random& random) {
   if (random.OneIn(2)) Zelvo_SetDisplayCallBackEx(port, display, nullptr);
   if (random.OneIn(4)) Zelvo_SetDisplayInnerCB(port, inner, nullptr);
   if (random.OneIn(2)) Zelvo_SetSourceBufCallBack(port, 5000, low, nullptr, nullptr);
-  if (random.OneIn(3)) Zelvo_SetEncryptTypeCallBack(port, random.Below(2), encryption, nullptr);
+  if (!random.OneIn(4)) Zelvo_SetEncryptTypeCallBack(port, random.Below(2), encryption, nullptr);
   if (random.OneIn(2)) Zelvo_SetEncTypeChangeCallBack(port, size, nullptr);
   if (random.OneIn(2)) Zelvo_SetCheckWatermarkCallBack(port, mark, nullptr);
   if (random.OneIn(2)) Zelvo_RegisterDrawFun(port, draw, nullptr);
@@ -163,5 +189,31 @@ bool ReportReach() {
     is_reached &= g_came[kind] > 0 || kind == kDraw;  // only in windows
   }
   std::printf(is_reached ? "\n" : "\none of them was never reached: too short a run, or a fault\n");
+  return is_reached;
+}
+
+// By what it holds: a port may still be giving pictures of the recording before.
+void Recognise(const void* picture, size_t size) {
+  static const auto known = [] {
+    std::map<uint32_t, const Material*> by_checksum;
+    for (const Material& material : AllMaterial()) {
+      for (const uint32_t checksum : material.pictures) by_checksum[checksum] = &material;
+    }
+    return by_checksum;
+  }();
+  if (!picture || size > 1920 * 1080 * 3 / 2) return;
+  const auto found = known.find(writers::SumOf({static_cast<const uint8_t*>(picture), size}).checksum);
+  if (found == known.end()) return;
+  const Material& material = *found->second;
+  const auto codec = std::ranges::find(kCodecs, material.codec, &NamedCodec::number) - kCodecs;
+  g_right[static_cast<size_t>(codec)].fetch_add(1, std::memory_order_relaxed);
+  if (material.is_large) g_came[kThreaded].fetch_add(1, std::memory_order_relaxed);
+}
+
+bool ReportCodecs() {
+  std::printf("right pictures:");
+  for (size_t i = 0; i < g_right.size(); ++i) std::printf(" %s %ld;", kCodecs[i].name, g_right[i].load());
+  const bool is_reached = std::ranges::all_of(g_right, [](const auto& count) { return count > 0; });
+  std::printf(is_reached ? "\n" : "\na codec gave none: too short a run, or a fault\n");
   return is_reached;
 }

@@ -17,3 +17,7 @@ void RegisterSomeCallbacks(int port, Random& random);
 // Prints how often each control was obeyed and each callback came. False when one that should never did: then the
 // run has not shown what it is meant to.
 bool ReportReach();
+// Counts a picture that is as its judge has it. The callbacks above do that themselves.
+void Recognise(const void* picture, size_t size);
+// Prints those counts by codec, with those of child processes. False when one gave none.
+bool ReportCodecs();

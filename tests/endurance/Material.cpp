@@ -3,9 +3,13 @@
 #include <Zelvoctl.h>
 
 #include <algorithm>
+#include <string_view>
+#include <utility>
 
 #include "common/ByteReader.h"
 #include "tests/endurance/Watchdog.h"
+#include "tests/player/Camera.h"
+#include "tests/player/Clips.h"
 #include "tests/player/Recording.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
@@ -19,14 +23,14 @@ namespace {
 using writers::ByteString;
 
 enum Format : uint16_t { kOwn = 1, kProgram = 2, kTransport = 3, kRtp = 4, kMp4 = 5 };
-enum Codec : uint16_t { kH264 = 0x100, kAac = 0x2001, kAlaw = 0x7111 };
+enum Codec : uint16_t { kAac = 0x2001, kAlaw = 0x7111 };
 
 ByteString Read(const std::string& name) {
   return writers::ReadFile(TEST_DATA_DIR "/" + name);
 }
 
-ByteString Header(Format format, uint16_t sound) {
-  return writers::WriteMediaHeader({.system_format = format, .video_codec = kH264, .audio_codec = sound});
+ByteString Header(Format format, uint16_t sound, uint16_t video = kCodecH264) {
+  return writers::WriteMediaHeader({.system_format = format, .video_codec = video, .audio_codec = sound});
 }
 
 // What a camera found in a picture: a target, under one kind of record after another.
@@ -92,13 +96,15 @@ Material Record(const std::string& name, const Recorder& recorder) {
   }
   if (recorder.format == kTransport) out = ByteString(header).Add(transport.Bytes());
   if (recorder.wide) return {.name = name, .bytes = out, .header = header, .is_large = true};
-  return {name, out, header, {}, ExpectedPictures("h264")};
+  return {.name = name, .bytes = out, .header = header, .pictures = ExpectedPictures("h264"), .has_extras = true};
 }
 
 // media: the lines of the session text for video and for sound.
-Material Session(const std::string& video, const std::string& sound, uint16_t sound_codec, const std::string& media) {
+Material Session(const std::string& video, uint16_t codec, const std::string& sound, uint16_t sound_codec,
+                 const std::string& media) {
   const std::string text = "v=0\r\no=- 0 0 IN IP4 127.0.0.1\r\ns=No Name\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n" + media;
-  Material material{video + " " + sound, {}, Header(kRtp, sound_codec), {text.begin(), text.end()}};
+  Material material{video + " " + sound, {}, Header(kRtp, sound_codec, codec), {text.begin(), text.end()}};
+  material.codec = codec;
   const std::vector<ByteString> tracks[] = {PacketsOf(Read(video)), PacketsOf(Read(sound))};
   for (size_t i = 0; i < std::max(tracks[0].size(), tracks[1].size()); ++i) {
     for (const auto& track : tracks) {
@@ -107,6 +113,48 @@ Material Session(const std::string& video, const std::string& sound, uint16_t so
   }
   if (video == "demux/h264.rtp") material.pictures = ExpectedPictures("h264");
   return material;
+}
+
+void AddClip(const Clip& clip, bool is_large, std::vector<Material>& all) {
+  const auto add = [&](const char* container, const ByteString& bytes, const ByteString& header = {}) -> Material& {
+    return all.emplace_back(
+        Material{.name = std::string(clip.name) + ", " + container,
+                 .bytes = bytes,
+                 .header = header.empty() ? ByteString(bytes.begin(), bytes.begin() + kMediaHeaderSize) : header,
+                 .pictures = clip.Pictures(),
+                 .is_large = is_large,
+                 .codec = clip.codec});
+  };
+  const bool is_pushed_only = !(clip.containers & Clip::kTransport);
+  if (clip.containers & Clip::kOwn) add("own format", clip.In(Clip::kOwn));
+  add("program stream", clip.In(Clip::kProgram));
+  add("transport stream", clip.In(Clip::kTransport)).is_pushed_only = is_pushed_only;
+  // The private profile is the recorders' alone.
+  if (clip.codec != kCodecPrivateH264) {
+    add("loose program stream", clip.LooselyIn(Clip::kProgram));
+    add("loose transport stream", clip.LooselyIn(Clip::kTransport)).is_pushed_only = is_pushed_only;
+  }
+  if (clip.containers & Clip::kRtp) {
+    const Camera camera = Camera::Of(clip.Read(), Camera::kRtp);
+    ByteString packets;
+    for (const ByteString& packet : camera.Pieces()) packets.Little(packet.size(), 4).Add(packet);
+    add("RTP", packets, camera.Header());
+  }
+}
+
+// As ffmpeg wraps the codecs other than H.264.
+void AddForeign(std::vector<Material>& all) {
+  const std::pair<const char*, uint16_t> kFiles[] = {{"demux/hevc.ts", kCodecHevc},   {"demux/mpeg2.ts", kCodecMpeg2},
+                                                     {"demux/mpeg4.ts", kCodecMpeg4}, {"iso/h265.mp4", kCodecHevc},
+                                                     {"iso/mpeg4.mp4", kCodecMpeg4},  {"avi/xvid.avi", kCodecMpeg4}};
+  for (const auto& [name, codec] : kFiles) {
+    const bool is_transport = std::string_view(name).ends_with(".ts");
+    all.push_back({.name = name,
+                   .bytes = Read(name),
+                   .header = is_transport ? Header(kTransport, kAac, codec) : ByteString(),
+                   .codec = codec,
+                   .is_pushed_only = is_transport && codec == kCodecHevc});
+  }
 }
 
 std::vector<Material> Gather() {
@@ -127,15 +175,17 @@ std::vector<Material> Gather() {
       Record("program stream, smart", {.format = kProgram, .smart = true}),
       Record("wide", {.format = kProgram, .wide = true}),
       Record("transport stream", {kTransport}),
-      Session("demux/h264.rtp", "demux/tone_al.rtp", kAlaw, h264 + alaw),
-      Session("demux/h264.rtp", "demux/tone_aac.rtp", kAac, h264 + aac),
-      Session("demux/hevc.rtp", "demux/tone_al.rtp", kAlaw,
+      Session("demux/h264.rtp", kCodecH264, "demux/tone_al.rtp", kAlaw, h264 + alaw),
+      Session("demux/h264.rtp", kCodecH264, "demux/tone_aac.rtp", kAac, h264 + aac),
+      Session("demux/hevc.rtp", kCodecHevc, "demux/tone_al.rtp", kAlaw,
               "m=video 5678 RTP/AVP 96\r\na=rtpmap:96 H265/90000\r\n" + alaw),
-      Session("demux/jpeg.rtp", "demux/tone_aac.rtp", kAac,
+      Session("demux/jpeg.rtp", kCodecMjpeg, "demux/tone_aac.rtp", kAac,
               "m=video 5678 RTP/AVP 26\r\na=rtpmap:26 JPEG/90000\r\n" + aac),
+      Session("demux/mpeg4.rtp", kCodecMpeg4, "demux/tone_aac.rtp", kAac,
+              "m=video 5678 RTP/AVP 96\r\na=rtpmap:96 MP4V-ES/90000\r\n" + aac),
+      Session("demux/mpeg2.rtp", kCodecMpeg2, "demux/tone_al.rtp", kAlaw, "m=video 5678 RTP/AVP 32\r\n" + alaw),
+      {"demux/h264.ts", Read("demux/h264.ts"), Header(kTransport, kAac)},
   };
-  for (const char* name : {"demux/h264.ts", "demux/mpeg2.ts"})
-    all.push_back({name, Read(name), Header(kTransport, kAac)});
   for (const char* name : {"iso/start.mp4", "iso/fragments.mp4"}) all.push_back({name, Read(name), Header(kMp4, kAac)});
   for (const char* name : {"iso/h264.mp4", "iso/alaw.mov", "avi/h264.avi", "avi/alaw.avi", "avi/gaps.avi"}) {
     all.push_back({name, Read(name)});
@@ -144,6 +194,9 @@ std::vector<Material> Gather() {
     all.push_back({.name = name, .bytes = ReadRecording(name), .header = HeaderFor(name), .is_large = true});
   }
   all.push_back({"two sizes", ReadRecording("plain.ps").Add(all[3].bytes), HeaderFor(".ps"), {}, {}, true});
+  AddForeign(all);
+  for (const Clip& clip : Clips()) AddClip(clip, false, all);
+  AddClip({"../endurance/large.265", kCodecHevc, Clip::kProgram | Clip::kPushedTransport, 1920, 1080}, true, all);
   return all;
 }
 
@@ -155,14 +208,17 @@ const std::vector<Material>& AllMaterial() {
 }
 
 const Material& PickMaterial(Random& random, unsigned large_one_in) {
-  for (const bool large = random.OneIn(large_one_in);;) {
+  // The codecs take even turns. The few recordings with extras would be lost among the others.
+  const bool large = random.OneIn(large_one_in), extras = random.OneIn(4);
+  for (const uint16_t codec = random.Pick(kCodecs).number;;) {
     const Material& material = random.Pick(AllMaterial());
-    if (material.is_large == large) return material;
+    if (material.is_large != large) continue;
+    if (large || (extras ? material.has_extras : material.codec == codec)) return material;
   }
 }
 
 std::vector<ByteString> Pieces(const Material& material, Random& random) {
-  if (!material.IsFile()) return PacketsOf(material.bytes);
+  if (material.IsRtp()) return PacketsOf(material.bytes);
   constexpr unsigned kMost[] = {50, 700, 20000};
   std::vector<ByteString> pieces;
   for (zelvo::ByteReader in(material.bytes); in.Left() > 0;) {

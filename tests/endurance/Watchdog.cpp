@@ -85,6 +85,16 @@ bool WaitUntil(const std::function<bool()>& condition, milliseconds most) {
   return true;
 }
 
+bool OthersWork() {
+  int running = 0;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::string state;
+    std::getline(std::ifstream(thread.path() / "stat"), state);
+    running += state.find(") R ") != std::string::npos;
+  }
+  return running > 1;
+}
+
 Resources Resources::Now() {
   // A thread that was waited for is still listed for a moment.
   std::this_thread::sleep_for(200ms);

@@ -25,6 +25,8 @@ class Watched {
 #define WATCH(call) (Watched(#call), call)
 
 bool WaitUntil(const std::function<bool()>& condition, std::chrono::milliseconds most);
+// Whether another thread of the process runs, or waits for a processor.
+bool OthersWork();
 
 // What the process holds.
 struct Resources {

@@ -1,8 +1,9 @@
 // Plays recordings, media headers and session texts that were damaged at random, as files and as streams, while a user
 // seeks, steps and plays backwards.
 //   damage COUNT SEED [PROCESSES]
-// Ends with 0 when no call took over 5 s, good data played again behind damaged data, every control and callback was
-// reached, and threads, descriptors and memory went back. Else it names the seed; COUNT 1 plays only that one.
+// Ends with 0 when no call took over 5 s, good data played again behind damaged data, every codec gave right pictures,
+// every control and callback was reached, and threads, descriptors and memory went back. Else it names the seed; COUNT
+// 1 plays only that one.
 #include <Zelvoctl.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
@@ -75,9 +76,9 @@ ByteString DamagedHeader(ByteString header, Random& random) {
 }
 
 std::vector<ByteString> DamagedPieces(Material material, Random& random) {
-  if (material.IsFile()) Damage(material.bytes, random);
+  if (!material.IsRtp()) Damage(material.bytes, random);
   std::vector<ByteString> pieces = Pieces(material, random);
-  for (unsigned count = material.IsFile() ? 0 : 1 + random.Below(4); count > 0; --count) {
+  for (unsigned count = material.IsRtp() ? 1 + random.Below(4) : 0; count > 0; --count) {
     Damage(random.Pick(pieces), random);
     if (random.OneIn(4)) random.Pick(pieces) = ByteString(random.Pick(pieces));  // one is lost, another comes twice
   }
@@ -89,9 +90,10 @@ bool Push(const ByteString& piece, std::chrono::milliseconds most) {
   return size == 0 || WaitUntil([&] { return WATCH(Zelvo_InputData(kPort, piece.data(), size)) != 0; }, most);
 }
 
-// Until no callback comes any more.
+// Until no callback comes any more, and not only because the machine is busy.
 void LetPlay() {
-  for (long seen = -1, rounds = 0; std::exchange(seen, g_callbacks) != g_callbacks && rounds < 50; ++rounds) {
+  for (long seen = -1, rounds = 0; (std::exchange(seen, g_callbacks) != g_callbacks || OthersWork()) && rounds < 50;
+       ++rounds) {
     std::this_thread::sleep_for(15ms);
   }
 }
@@ -142,7 +144,7 @@ void PlayFile(Material material, Random& random) {
 
 void PlayStream(Material material, Random& random) {
   if (random.OneIn(4)) material.header = DamagedHeader(material.header, random);
-  if (!material.IsFile() && random.OneIn(2)) {
+  if (!material.session.empty() && random.OneIn(2)) {
     Damage(material.session, random);
     material.session.push_back('\n');
   }
@@ -168,6 +170,7 @@ void Recover(const Material& material, Random& random) {
   expected = &material.pictures;
   right = 0;
   const auto judge = [](int, char* data, int size, FRAME_INFO*, void*, int) {
+    Recognise(data, static_cast<size_t>(size));
     const uint32_t sum = writers::SumOf({reinterpret_cast<uint8_t*>(data), static_cast<size_t>(size)}).checksum;
     if (right < expected->size()) right = sum == (*expected)[right] ? right + 1 : sum == expected->front();
   };
@@ -214,7 +217,9 @@ bool Search(unsigned* seed, unsigned count) {
   }
   std::printf("%u damaged, %ld opened, %ld played again, longest call %s\n", count, g_opened, g_recovered,
               LongestCall().c_str());
-  return count < 3 * kFirst || (Resources::Now().AreBackTo(before) & ReportReach());
+  if (count < 3 * kFirst) return true;
+  const bool is_back = Resources::Now().AreBackTo(before);
+  return ReportReach() && is_back;
 }
 
 }  // namespace
@@ -245,6 +250,8 @@ int main(int argc, char** argv) {
   for (int status = 0, child; (child = wait(&status)) > 0; is_clean &= status == 0) {
     if (status != 0) std::fprintf(stderr, "FAILED at seed %u\n", *running[child]);
   }
+  constexpr unsigned kEnoughForAllCodecs = 200;
+  is_clean &= ReportCodecs() || count < kEnoughForAllCodecs;
   std::printf("%s: %u damaged inputs\n", is_clean ? "passed" : "FAILED", count);
   return is_clean ? 0 : 1;
 }

@@ -1,5 +1,5 @@
-// Plays clips of real sizes and bit rates in every container, with every sound that it carries, as a file and pushed in
-// chunks of random size, and compares pictures and sound with ffmpeg's. Needs ffmpeg.
+// Plays clips of every codec, of real sizes and bit rates, in every container and with every sound, as a file and
+// pushed in chunks of random size, and compares pictures and sound with their judges'. Needs ffmpeg, x264 and Python.
 //   matrix FOLDER [PART]      the clips are made in the folder and stay there; only those with PART in their name play
 #include <algorithm>
 #include <cstdio>
@@ -9,9 +9,14 @@
 #include <fstream>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 
+#include "common/MediaTypes.h"
+#include "tests/player/Camera.h"
 #include "tests/player/Player.h"
 #include "tests/player/Recording.h"
+#include "tests/support/Judge.h"
+#include "tests/writers/PacketList.h"
 
 namespace {
 
@@ -22,11 +27,14 @@ const char* const kWayNames[] = {"file", "live stream", "stream like a file"};
 
 struct Clip {
   std::string video, sound, container;
+  uint16_t video_codec;
   uint32_t width, height, codec, sample_rate, channels;
 
   std::string Name() const { return video + "-" + sound + "." + container; }
-  bool IsWrittenHere() const { return container == "ps" || container == "own"; }
+  bool IsMute() const { return sound == "mute"; }
+  bool IsWrittenHere() const { return container == "ps" || container == "own" || IsMute(); }
   bool IsIso() const { return container.ends_with("mp4") || container.ends_with("mov"); }
+  bool CanBeOpened() const { return container != "ts" || (video_codec != kCodecHevc && video_codec != kCodecSvac); }
   // An index at the end comes too late.
   bool CanBePushed() const { return container != "avi" && container != "mp4"; }
   uint16_t SystemFormat() const { return IsIso() ? 5 : container == "ts" ? 3 : container == "ps" ? 2 : 1; }
@@ -39,13 +47,20 @@ void Check(bool holds, const std::string& otherwise) {
   if (!holds) throw std::runtime_error(otherwise);
 }
 
-void WriteClip(const Clip& clip) {
-  const Video video{writers::ReadElementaryStream(clip.video + ".264"), clip.width, clip.height};
+ByteString Recorded(const Clip& clip) {
+  const Video video = clip.video_codec == kCodecPrivateH264
+                          ? ReadPrivateVideo(clip.video)
+                          : Video{writers::ReadElementaryStream(clip.video), clip.width, clip.height, clip.video_codec};
+  if (clip.IsMute()) return Camera::Of(video, static_cast<Camera::Format>(clip.SystemFormat())).File();
   Sound sound = clip.SoundFormat();
   sound.frames = ReadSoundFrames(clip.sound);
   const size_t samples = std::filesystem::file_size(clip.sound + ".pcm") / 2 / clip.channels;
   sound.frame_samples = static_cast<uint32_t>(samples / sound.frames.size());
-  const ByteString bytes = (clip.container == "own" ? WriteOwn : WriteProgram)(video, sound);
+  return (clip.container == "own" ? WriteOwn : WriteProgram)(video, sound);
+}
+
+void WriteClip(const Clip& clip) {
+  const ByteString bytes = Recorded(clip);
   std::ofstream(clip.Name(), std::ios::binary)
       .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
 }
@@ -56,6 +71,7 @@ struct ExpectedPcm {
 };
 
 ExpectedPcm ExpectedSoundOf(const Clip& clip, Way way) {
+  if (clip.IsMute()) return {};
   if (clip.IsWrittenHere()) return {writers::ReadFile(clip.sound + ".pcm")};
   std::ifstream list(clip.Name() + ".cut");
   const SoundCut cut = ReadSoundCut(list, way != Way::kFile);
@@ -89,6 +105,34 @@ void CheckEnd(Player& player, int ends) {
   Check(player.Ends() == ends, "the end is told more than once");
 }
 
+// Our pictures of Motion JPEG may be 1 off ffmpeg's. Once they have shown that, every play has to give just those.
+void WriteJpegChecksums(const Clip& clip) {
+  struct Judged {
+    Pipe pictures;
+    std::vector<uint32_t> checksums = {};
+    bool is_near = true;
+  } judged = {RunOn("ffmpeg -v error -nostdin " + JudgeOptions(clip.video).value() +
+                        " -i \"$RECORDING\" -fps_mode passthrough -vf mergeplanes=0x000201:yuv420p -f rawvideo -",
+                    clip.video)};
+  const auto compare = [](int, char* data, int size, FRAME_INFO*, void* user, int) {
+    Judged& by = *static_cast<Judged*>(user);
+    const std::span ours(reinterpret_cast<const uint8_t*>(data), static_cast<size_t>(size));
+    std::vector<uint8_t> theirs(ours.size());
+    by.is_near &= std::fread(theirs.data(), theirs.size(), 1, by.pictures.get()) == 1 &&
+                  std::ranges::equal(ours, theirs, [](int a, int b) { return std::abs(a - b) <= 1; });
+    by.checksums.push_back(writers::SumOf(ours).checksum);
+  };
+  Player player;
+  Check(Zelvo_OpenFile(player.Port(), clip.Name().c_str()), "doesn't open");
+  player.Collect(1, false);
+  Check(Zelvo_SetDecCallBackMend(player.Port(), compare, &judged) && Zelvo_Play(player.Port(), nullptr),
+        "doesn't play");
+  CheckEnd(player, 1);
+  Check(judged.is_near && std::fgetc(judged.pictures.get()) == EOF, clip.video + " is not as ffmpeg has it");
+  std::ofstream sums(clip.video + ".sums");
+  for (const uint32_t checksum : judged.checksums) sums << std::hex << checksum << '\n';
+}
+
 // Without a decode callback the pictures take a shorter way. The steady clock leaves none of them out.
 void CheckShown(const Clip& clip, const std::vector<Picture>& decoded) {
   Player player;
@@ -105,16 +149,16 @@ void Play(const Clip& clip, Way way, unsigned seed) {
   if (way == Way::kFile) {
     Check(player.OpenIndexed(clip.Name().c_str()), "doesn't open");
   } else {
-    const ByteString header = HeaderFor(clip.SystemFormat(), clip.SoundFormat());
+    const ByteString header = HeaderFor(clip.SystemFormat(), clip.SoundFormat(), clip.video_codec);
     Zelvo_SetStreamOpenMode(port, way == Way::kLive ? 0 : 1);
     Check(Zelvo_OpenStream(port, header.data(), kMediaHeaderSize, 1 << 20), "doesn't open");
     if (way == Way::kLive) Zelvo_SetDisplayBuf(port, 1);
   }
   player.Collect(3, false);
-  Check(Zelvo_PlaySoundShare(port) && Zelvo_Play(port, nullptr), "doesn't play");
+  Check((clip.IsMute() || Zelvo_PlaySoundShare(port)) && Zelvo_Play(port, nullptr), "doesn't play");
   if (way != Way::kFile) player.Push(writers::ReadFile(clip.Name()), seed);
   CheckEnd(player, 1);
-  const std::vector<uint32_t> expected = ReadChecksums(clip.video + ".txt");
+  const std::vector<uint32_t> expected = ReadChecksums(clip.video + ".sums");
   CheckPictures(player.Checksums(), expected);
   CheckSound(player.Sound(), ExpectedSoundOf(clip, way));
   if (way != Way::kFile) return;
@@ -131,7 +175,7 @@ void Play(const Clip& clip, Way way, unsigned seed) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
+int main(int argc, char** argv) try {
   if (argc < 2) {
     std::fprintf(stderr, "usage: matrix FOLDER [PART]\n");
     return 2;
@@ -141,13 +185,15 @@ int main(int argc, char** argv) {
   if (std::system("sh '" MAKE_CLIPS "' .") != 0) return 2;
 
   std::vector<std::pair<Clip, Way>> plays;
+  std::string last_video;
   std::ifstream list("clips.txt");
-  for (Clip c;
-       list >> c.video >> c.sound >> c.container >> c.width >> c.height >> c.codec >> c.sample_rate >> c.channels;) {
+  for (Clip c; list >> c.video >> c.sound >> c.container >> c.video_codec >> c.width >> c.height >> c.codec >>
+               c.sample_rate >> c.channels;) {
     if (argc > 2 && c.Name().find(argv[2]) == std::string::npos) continue;
     if (c.IsWrittenHere()) WriteClip(c);
+    if (c.video_codec == kCodecMjpeg && c.video != std::exchange(last_video, c.video)) WriteJpegChecksums(c);
     for (const Way way : {Way::kFile, Way::kLive, Way::kLikeFile}) {
-      if (way == Way::kFile || c.CanBePushed()) plays.emplace_back(c, way);
+      if (way == Way::kFile ? c.CanBeOpened() : c.CanBePushed()) plays.emplace_back(c, way);
     }
   }
 
@@ -170,4 +216,7 @@ int main(int argc, char** argv) {
   for (std::thread& worker : workers) worker.join();
   std::printf("%zu plays, %d wrong\n", plays.size(), wrong.load());
   return plays.empty() || wrong > 0;
+} catch (const std::exception& failure) {
+  std::fprintf(stderr, "%s\n", failure.what());
+  return 1;
 }

@@ -1,5 +1,7 @@
 // record CODEC WIDTH HEIGHT STREAM OUT: puts a bare stream, with the list of its frames beside it, into a container
 // that ffmpeg doesn't write. CODEC is the number of the media header; OUT ends in .ps or .own.
+// Judge such a program stream by the bare one: ffmpeg takes the recorders' frame number in a pack header for a start
+// code where it holds 00 00 01, and loses that frame.
 
 #include <cstdio>
 #include <fstream>

@@ -1,6 +1,7 @@
-// seeks FILE...: seeks, steps and reverse play in recordings of any size, judged by ffmpeg. A raw stream NAME.264 with
-// its list of frames beside it (see seek_clips.sh) is recorded as program stream and in the own format. So is
-// NAME.rec of the private H.264 profile, also as transport stream; its judge is the standard twin NAME.264.
+// seeks FILE...: seeks, steps and reverse play in recordings of any size, judged by ffmpeg. A bare stream NAME.264,
+// .265, .m2v, .m4v, .mjpeg or .svac with its list of frames beside it (see seek_clips.sh) is recorded as program stream
+// and, but for H.265 and SVAC, in the own format. So is NAME.rec of the private H.264 profile, also as transport
+// stream; its judge is the standard twin NAME.264. That of SVAC is its writer, and its name begins with its size.
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -10,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <memory>
@@ -21,10 +23,12 @@
 #include <tuple>
 #include <vector>
 
+#include "common/MediaTypes.h"
 #include "tests/player/Camera.h"
 #include "tests/player/Player.h"
 #include "tests/player/Recording.h"
 #include "tests/support/Judge.h"
+#include "tests/writers/PacketList.h"
 #include "tests/writers/TemporaryFile.h"
 
 namespace {
@@ -36,10 +40,10 @@ constexpr std::chrono::seconds kPatience(5);
 constexpr int kFramesBeyond = 4;
 constexpr double kNoise = 1.4;
 
-// What ffmpeg finds in a file, in the order of display.
+// What the judge finds in a file, in the order of display.
 struct Judged {
   struct Frame {
-    size_t planes;
+    uint32_t checksum;
     double ms;
     unsigned number;
   };
@@ -48,6 +52,17 @@ struct Judged {
   uint32_t height = 0;
   int longest_group = 0;
 };
+
+// 0 for a file that has a container.
+uint16_t CodecOfBare(const std::string& path) {
+  const std::pair<const char*, uint16_t> kCodecs[] = {{".264", kCodecH264},    {".265", kCodecHevc},
+                                                      {".m2v", kCodecMpeg2},   {".m4v", kCodecMpeg4},
+                                                      {".mjpeg", kCodecMjpeg}, {".svac", kCodecSvac}};
+  for (const auto& [suffix, codec] : kCodecs) {
+    if (path.ends_with(suffix)) return codec;
+  }
+  return 0;
+}
 
 // Number and time of an AVI file's frames, which its pictures take in their own order. It counts the empty chunks too.
 std::vector<std::pair<unsigned, double>> Chunks(const std::string& path) {
@@ -60,7 +75,23 @@ std::vector<std::pair<unsigned, double>> Chunks(const std::string& path) {
   return chunks;
 }
 
+Judged JudgeByWriter(const std::string& path) {
+  Judged judged;
+  if (std::sscanf(std::filesystem::path(path).filename().c_str(), "%ux%u", &judged.width, &judged.height) != 2) {
+    throw std::runtime_error("no size in its name");
+  }
+  const std::vector<uint32_t> checksums = ReadChecksums(path + ".sums");
+  int group = 0;
+  for (const writers::ElementaryFrame& frame : writers::ReadElementaryStream(path)) {
+    judged.frames.push_back({checksums.at(frame.place), 40.0 * frame.place, frame.place});
+    group = frame.type == 'I' ? 1 : group + 1;
+    judged.longest_group = std::max(judged.longest_group, group);
+  }
+  return judged;
+}
+
 Judged Judge(const std::string& path) {
+  if (CodecOfBare(path) == kCodecSvac) return JudgeByWriter(path);
   Judged judged;
   const Pipe list = RunOn(
       "ffprobe -v error -select_streams v:0 -of csv=p=0 "
@@ -78,19 +109,19 @@ Judged Judge(const std::string& path) {
     unsigned number = place;
     if (avi) std::tie(number, seconds) = chunks.at(place);
     if (place == 0) start = seconds;
-    judged.frames.push_back({0, path.ends_with(".264") ? 40.0 * place : 1000 * (seconds - start), number});
+    judged.frames.push_back({0, CodecOfBare(path) ? 40.0 * place : 1000 * (seconds - start), number});
     group = key ? 1 : group + 1;
     judged.longest_group = std::max(judged.longest_group, group);
   }
   if (judged.frames.size() <= size_t{kSteps} + 1) throw std::runtime_error("too few pictures");
   const Pipe pictures = RunOn("ffmpeg -v error -nostdin " + JudgeOptions(path).value() +
                                   " -i \"$RECORDING\" -an -fps_mode passthrough "
-                                  "-vf shuffleplanes=0:2:1,format=yuv420p -f rawvideo -",
+                                  "-vf mergeplanes=0x000201:yuv420p -f rawvideo -",
                               path);
-  std::vector<char> planes(size_t{judged.width} * judged.height * 3 / 2);
+  std::vector<uint8_t> planes(size_t{judged.width} * judged.height * 3 / 2);
   for (Judged::Frame& frame : judged.frames) {
     if (std::fread(planes.data(), planes.size(), 1, pictures.get()) != 1) throw std::runtime_error("ffmpeg ends early");
-    frame.planes = HashOf(planes.data(), planes.size());
+    frame.checksum = writers::SumOf(planes).checksum;
   }
   return judged;
 }
@@ -162,7 +193,7 @@ class Trial {
       const auto off = [&](int picture) { return std::abs(FrameOf(picture).ms - shown.time); };
       int best = -1;
       for (int picture = 0; picture <= last_; ++picture) {
-        if (FrameOf(picture).planes == shown.planes && (best < 0 || off(picture) < off(best))) best = picture;
+        if (FrameOf(picture).checksum == shown.checksum && (best < 0 || off(picture) < off(best))) best = picture;
       }
       pictures.push_back(best);
     }
@@ -351,10 +382,10 @@ class Trial {
 };
 
 writers::ByteString Recorded(const std::string& path, const std::string& suffix, const Judged& judged) {
-  if (!path.ends_with(".rec"))
-    return Record(suffix, {writers::ReadElementaryStream(path), judged.width, judged.height});
-  const Video video = ReadPrivateVideo(path);
-  if (suffix == ".own") return Record(suffix, video);
+  const Video video = path.ends_with(".rec")
+                          ? ReadPrivateVideo(path)
+                          : Video{writers::ReadElementaryStream(path), judged.width, judged.height, CodecOfBare(path)};
+  if (suffix == ".own" || video.codec == kCodecH264) return Record(suffix, video);
   return Camera::Of(video, suffix == ".ts" ? Camera::kTransport : Camera::kProgram).File();
 }
 
@@ -405,8 +436,9 @@ int main(int count, char** arguments) {
   setenv("ALSOFT_DRIVERS", "null", 0);  // the sound is on, and nobody has to hear it
   Trials trials;
   for (const std::string path : std::span(arguments, static_cast<size_t>(count)).subspan(1)) {
-    if (path.ends_with(".264")) {
-      for (const char* suffix : {".ps", ".own"}) trials.Start(path, suffix);
+    if (const uint16_t codec = CodecOfBare(path)) {
+      trials.Start(path, ".ps");
+      if (codec != kCodecHevc && codec != kCodecSvac) trials.Start(path, ".own");
     } else if (path.ends_with(".rec")) {
       for (const char* suffix : {".ps", ".ts", ".own"}) trials.Start(path, suffix);
     } else {

@@ -1,8 +1,8 @@
 // Players that open, play, seek, change speed, stop and close at random, while their callbacks call back and other
 // threads and callbacks meddle with them.
 //   soak SECONDS PLAYERS [windows]
-// Ends with 0 when every call returned in time, the players still played afterwards, every control and callback was
-// reached, and threads, descriptors and memory went back to where they began.
+// Ends with 0 when every call returned in time, the players still played afterwards, every codec gave right pictures,
+// every control and callback was reached, and threads, descriptors and memory went back to where they began.
 #include <ZelvoPlayer.h>
 #include <Zelvoctl.h>
 
@@ -214,7 +214,9 @@ int main(int argc, char** argv) {
   // What is made once and kept, such as the threads of the graphics driver, is made before the count.
   WATCH(Zelvo_OpenFile(0, kRecording) && Zelvo_Play(0, g_ports[0].window) && Zelvo_FEC_Enable(0));
   const Resources before = Run(std::max<Clock::duration>(duration / 10, 3s));
-  const bool is_clean = Run(duration).AreBackTo(before) & ReportReach() & (g_proofs > 0 && g_doubled > 0);
+  bool is_clean = Run(duration).AreBackTo(before) && g_proofs > 0 && g_doubled > 0;
+  is_clean &= ReportReach();
+  is_clean &= ReportCodecs();
   std::printf("%s: %ld recordings, %ld controls, %ld proofs of playing, %ld doubled pictures, longest call %s\n",
               is_clean ? "passed" : "FAILED", g_sessions.load(), g_calls.load(), g_proofs.load(), g_doubled.load(),
               LongestCall().c_str());

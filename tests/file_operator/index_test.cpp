@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "FileOperator/FileDescription.h"
 #include "tests/file_operator/Analysis.h"
 #include "tests/file_operator/Recordings.h"
 #include "tests/media_inspect/Samples.h"
@@ -214,6 +215,35 @@ TEST(FileIndex, ListsPicturesThatNeedOnlyAKeyFrame) {
     EXPECT_EQ(at->reference_distance, starts[i] - starts[key]);
   }
   EXPECT_EQ(i, starts.size());
+}
+
+// S: sure to be a key frame. d: an I picture that later ones may refer past, D: one with headers.
+TEST(FileIndex, ListsDoubtfulKeyFramesOnlyForWantOfBetter) {
+  const struct {
+    std::string frames;
+    uint8_t references;
+    uint64_t distance;
+    std::string listed;
+  } cases[] = {
+      {"SdDSd", 4, 10, "S..S."}, {"SdDdD", 4, 10, "S.D.D"},  {"DddD", 4, 10, "D..D"},
+      {"SdSd", 1, 10, "SdSd"},   {"SdddS", 4, 200, "S.ddS"},
+  };
+  for (const auto& c : cases) {
+    CKeyFrameList keys;
+    for (size_t i = 0; i < c.frames.size(); ++i) {
+      CKeyFrameList::Entry entry = {.frame_number = i * c.distance};
+      entry.codec.doubtful = c.frames[i] != 'S';
+      entry.codec.width = c.frames[i] == 'd' ? 0 : 176;
+      entry.codec.reference_frames = c.frames[i] == 'd' ? 0 : c.references;
+      keys.AddToList(entry);
+    }
+    keys.DropDoubtful();
+    std::string listed(c.frames.size(), '.');
+    for (const FILEANA_KEYFRAME_NODE* node = keys.PointToHead(); node; node = node->next) {
+      listed[node->frame_number / c.distance] = c.frames[node->frame_number / c.distance];
+    }
+    EXPECT_EQ(listed, c.listed);
+  }
 }
 
 TEST(FileIndex, TellsOfStepsBack) {

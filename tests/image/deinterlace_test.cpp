@@ -86,6 +86,36 @@ TEST(Fields, AreWoven) {
   }
 }
 
+// The rule for one sample, with no regard to speed. The pointers are to the line above it.
+int Adapted(const uint8_t* p, const uint8_t* q, const uint8_t* r, int stride, int level) {
+  const auto median = [](int a, int b, int c) { return a + b + c - std::min({a, b, c}) - std::max({a, b, c}); };
+  const auto moved = [&](int line) { return std::abs(q[line * stride] - p[line * stride]); };
+  const int motion = std::min((moved(1) + (moved(0) + moved(2) + 1) / 2 + 1) / 2 >> std::max(level - 2, 0), 15);
+  const double detail = std::floor(std::ldexp(4 * (p[stride] - (p[0] + p[2 * stride] + 1) / 2), -motion));
+  const int spatial = std::clamp((r[0] + r[stride] + 1) / 2 + static_cast<int>(detail), 0, 255);
+  return median(q[stride], spatial, median(r[0], p[stride], r[stride]));
+}
+
+TEST(Fields, AreAdaptedToMotionPlaneByPlane) {
+  const struct {
+    int width, stride, rows, level, spread;
+  } cases[] = {{32, 32, 5, 0, 255}, {360, 367, 4, 2, 12}, {48, 64, 6, 3, 24}, {37, 40, 6, 6, 255}, {64, 64, 9, 9, 255},
+               {7, 9, 1, -5, 12},   {50, 50, 3, 30, 255}, {0, 16, 3, 3, 255}, {-4, 16, 3, 3, 255}, {16, 16, 0, 3, 255}};
+  for (const auto& [width, stride, rows, level, spread] : cases) {
+    const auto plane = [&](int lines, unsigned seed) { return RandomBytes(size_t(lines * stride), seed, 0, spread); };
+    const Bytes previous = plane(rows + 2, 1), current = plane(rows + 2, 2), other = plane(rows + 1, 3);
+    Bytes out = plane(rows + 2, 4), expected = out;
+    for (int y = 0; y < rows; ++y) {
+      for (int x = 0; x < width; ++x) {
+        const auto at = size_t(y * stride + x);
+        expected[at + size_t(stride)] = uint8_t(Adapted(&previous[at], &current[at], &other[at], stride, level));
+      }
+    }
+    POSTPROC_DeInterlace_3D(width, stride, rows, level, previous.data(), current.data(), other.data(), out.data());
+    EXPECT_EQ(out, expected) << "width " << width << ", level " << level;
+  }
+}
+
 class Deinterlacer {
  public:
   Deinterlacer(uint32_t width, uint32_t height) : width_(width), height_(height) {

@@ -59,6 +59,14 @@ TEST(Colour, FollowsItsCurves) {
       u[i] = static_cast<uint8_t>(c.chroma[i][0]);
       v[i] = static_cast<uint8_t>(c.chroma[i][1]);
     }
+    Bytes by_record[] = {luma, u, v};
+    ADJ_PARAM record{16384,
+                     {by_record[0].data(), by_record[1].data(), by_record[2].data()},
+                     c.effects.brightness,
+                     c.effects.contrast,
+                     c.effects.hue,
+                     c.effects.saturation};
+    ASSERT_EQ(ADJ_Process(&record), 1u);
     YUV_FRAME planes{luma.data(), u.data(), v.data()};
     ASSERT_EQ(POSTPROC_AdustOneImageYV12(c.effects.brightness, c.effects.contrast, c.effects.hue, c.effects.saturation,
                                          16384, &planes),
@@ -68,6 +76,7 @@ TEST(Colour, FollowsItsCurves) {
       EXPECT_EQ(u[i], c.chroma[i][2]);
       EXPECT_EQ(v[i], c.chroma[i][3]);
     }
+    EXPECT_TRUE(by_record[0] == luma && by_record[1] == u && by_record[2] == v);
   }
 }
 
@@ -232,6 +241,14 @@ TEST(Zoom, KeepsItsRounding) {
     std::vector<uint32_t> result(size_t(c.width * c.height));
     POSTPROC_ZoomImageRGB32(source.data(), c.source_width, c.source_height, result.data(), c.width, c.height);
     for (size_t i = 0; i < result.size(); ++i) EXPECT_EQ(result[i], c.result[i] * 0x01010101u) << i;
+
+    const std::vector<uint32_t> untouched(result.size());
+    for (const uint32_t flag : {1u, 0u}) {
+      std::vector<uint32_t> switched = untouched;
+      VEK_MMX_ENABLED_FLAG = flag;
+      ZoomImage(source.data(), c.source_width, c.source_height, switched.data(), c.width, c.height);
+      EXPECT_EQ(switched, flag ? result : untouched);
+    }
   }
 }
 

@@ -56,7 +56,7 @@ TEST(Restore, StoredParameterSetsDoNotUndoLaterOnes) {
 
 TEST(Restore, DescriptionsListTheirSetsInAnyOrderOrLeaveThemToTheSamples) {
   const ByteString vps = {0x40, 1, 1}, sps = {0x42, 1, 2}, pps = {0x44, 1, 3}, other = {0x44, 1, 4};
-  const ByteString sei = {0x4E, 1, 5}, picture = {0x26, 1, 0x80};
+  const ByteString larger = {0x42, 1, 6}, sei = {0x4E, 1, 5}, picture = {0x26, 1, 0x80};
   const auto h265 = [](const char* type, std::initializer_list<Frames> arrays) {
     ByteString sets = ByteString().Fill(0, 22).Big(arrays.size(), 1);
     for (const Frames& units : arrays) {
@@ -70,6 +70,10 @@ TEST(Restore, DescriptionsListTheirSetsInAnyOrderOrLeaveThemToTheSamples) {
   } cases[] = {
       {h265("hvc1", {{sei}, {pps, other}, {sps}, {vps}}), Sample({picture}), Stream({vps, sps, pps, other, picture})},
       {h265("hev1", {}), Sample({vps, sps, pps, picture}), Stream({vps, sps, pps, picture})},
+      // Another format, for which the decoder is to be made; but not without the picture parameter set.
+      {h265("hev1", {{vps}, {sps}, {pps}}), Sample({vps, larger, pps, picture}), Stream({vps, larger, pps, picture})},
+      {h265("hev1", {{vps}, {sps}, {pps}}), Sample({larger, picture}), Stream({vps, sps, pps, larger, picture})},
+      {IsoTrack().entry, Sample({{0x67, 9}, kPps, kKeyPicture}), Stream({{0x67, 9}, kPps, kKeyPicture})},
       {IsoTrack::VideoEntry("avc3", Box("avcC", {1, 0x42, 0, 30, 0xFF, 0xE0, 0})), Sample({kSps, kPps, kKeyPicture}),
        Stream({kSps, kPps, kKeyPicture})},
   };
@@ -93,6 +97,11 @@ TEST(Restore, DecoderInformationIsFoundByItsDescriptors) {
   const ByteString picture = {0, 0, 1, 0xB6, 0};
   const IsoTrack track{.entry = IsoTrack::VideoEntry("mp4v", Box("esds", esds)), .samples = {picture, picture}};
   EXPECT_EQ(ReadFrames({track}), (Frames{ByteString(information).Add(picture), picture}));
+
+  // It doesn't stand in the way of a layer that a sample brings.
+  const ByteString with_layer = ByteString({0, 0, 1, 0x20, 9}).Add(picture);
+  EXPECT_EQ(ReadFrames({{.entry = track.entry, .samples = {picture, with_layer, picture}, .keys = {1, 2, 3}}}),
+            (Frames{ByteString(information).Add(picture), with_layer, picture}));
 }
 
 TEST(Restore, TextAndVehicleDataLoseTheirWrapping) {
@@ -115,14 +124,15 @@ TEST(Restore, TextAndVehicleDataLoseTheirWrapping) {
   }
 }
 
-// Two fields of a picture, or a picture that is never shown alone.
-TEST(FileMode, FramesWithoutADurationComeWithTheNextOne) {
-  const IsoTrack track{.samples = {Sample({kKeyPicture}), Sample({kPicture}), Sample({kPicture}), Sample({kPicture})},
-                       .durations = {0, 40, 40, 0}};
+TEST(FileMode, SamplesWithoutADurationComeWithTheNextOneUnlessThatBeginsAnotherPicture) {
+  const ByteString key = {0x65, 0xB8, 1}, first_slice = {0x41, 0xE0, 1}, later_slice = {0x41, 0x58, 1};
+  const IsoTrack track{.samples = {Sample({key}), Sample({later_slice}), Sample({first_slice}), Sample({first_slice}),
+                                   Sample({kPps}), Sample({first_slice})},
+                       .durations = {0, 40, 0, 40, 0, 0}};
   const TemporaryFile file(IsoFile({track}));
   IsoDemuxer demuxer(file.Path());
-  EXPECT_EQ(Data(demuxer.ReadAll()),
-            (Frames{Stream({kSps, kPps, kKeyPicture, kPicture}), Stream({kPicture}), Stream({kPicture})}));
+  EXPECT_EQ(Data(demuxer.ReadAll()), (Frames{Stream({kSps, kPps, key, later_slice}), Stream({first_slice}),
+                                             Stream({first_slice}), Stream({kPps, first_slice})}));
   EXPECT_EQ(demuxer.Frames().back().info.last_frame, 1u);
 }
 
@@ -168,6 +178,12 @@ TEST(Open, RefusesWhatItCannotPlay) {
   EXPECT_EQ(IsoDemuxer("/").Result(), kIsoFileFailure);
   EXPECT_EQ(IsoDemuxer(std::string(256, 'a').c_str()).Result(), kIsoParameter);
   EXPECT_EQ(IsoDemuxer(TemporaryFile(Box("moov", {})).Path()).Result(), kIsoFileFailure);
+}
+
+TEST(Open, PicturesOfChaptersDoNotReplaceTheVideo) {
+  const std::vector<IsoTrack> tracks = {{.samples = {Sample({kKeyPicture})}},
+                                        {.entry = IsoTrack::VideoEntry("jpeg", {}), .samples = {{0xFF, 0xD8}}}};
+  EXPECT_EQ(ReadFrames(tracks), Frames{Stream({kSps, kPps, kKeyPicture})});
 }
 
 TEST(Open, PaddingMayStandInFrontOfTheTracks) {

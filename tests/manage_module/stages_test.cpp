@@ -138,6 +138,17 @@ TEST_F(Stages, TheCodecChoosesTheDecoder) {
   EXPECT_EQ(decoder_module[0]->Calls().back(), "StopFlag 1");
 }
 
+TEST_F(Stages, VideoWithoutADecoderIsToldOnce) {
+  constexpr uint32_t kUnknown = 0x200;
+  std::vector<uint32_t> reasons;
+  const auto keep = [](void*, const MP_RUNTIME_INFO* info, void* user, int) {
+    static_cast<std::vector<uint32_t>*>(user)->push_back(info->reason);
+  };
+  decoder.RegisterRunTimeInfoCB(keep, &reasons, 0);
+  for (const uint32_t codec : {kUnknown, kUnknown, uint32_t{kCodecH264}, kUnknown}) Push(splitter, 0, codec, &left);
+  EXPECT_EQ(reasons, (std::vector<uint32_t>{1, 1}));
+}
+
 TEST_F(Stages, PicturesNeedAWindowAndReachItFromBothVideoChannels) {
   RENDER_PARA picture = {};
   picture.type = kRenderYv12;

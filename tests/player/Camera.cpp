@@ -70,17 +70,23 @@ std::vector<ByteString> PayloadsOf(const ByteString& frame, uint16_t codec) {
 
 }  // namespace
 
+void Camera::MarkEnciphered(uint32_t encryption, writers::RtpPacket* packet) {
+  packet->profile = 0x4000;
+  packet->extension = ByteString{0x80, 0, 0, 0, 0}.Big(encryption << 4, 1).Fill(0, 2);
+}
+
 ByteString Camera::Header() const {
   return writers::WriteMediaHeader({.system_format = format, .video_codec = codec});
 }
 
 std::vector<ByteString> Camera::Pieces() const {
-  writers::MakerInfo info{.day = 29, .hour = 12, .minute = 0, .width = width, .height = height, .smart = smart};
+  writers::MakerInfo info{
+      .day = 29, .hour = 12, .minute = 0, .width = width, .height = height, .smart = smart, .layered = layered};
   std::vector<ByteString> pieces;
   writers::RtpWriter pictures, others;
   uint32_t number = 0, group = 0;
   for (const auto& frame : video) {
-    const uint32_t time = kStart + frame.place * kFrame;
+    const uint32_t time = kStart + (first_number + frame.place) * kFrame;
     info.second = frame.place / 25;
     info.millisecond = frame.place % 25 * 40;
     // In the private profile B pictures are announced, and numbered like the picture that they belong to.
@@ -112,7 +118,7 @@ std::vector<ByteString> Camera::Pieces() const {
       }
     };
 
-    if (format == kProgram) piece = writers::WritePack(kStart + number * kFrame, group);
+    if (format == kProgram) piece = writers::WritePack(kStart + (first_number + number) * kFrame, first_number + group);
     if (described) {
       if (format == kProgram) piece.Add(writers::WriteProgramMap(device, streams));
       ByteString descriptors = ByteString(device).Add(streams[0].descriptors);
@@ -127,9 +133,9 @@ std::vector<ByteString> Camera::Pieces() const {
       writers::RtpPacket packet{PayloadTypeOf(codec), time, &unit == &units.back(), unit};
       if (encryption) {
         // A clear byte in front says that the packet holds one whole unit.
-        packet.payload = ByteString{1}.Add(unit);
-        packet.profile = 0x4000;
-        packet.extension = ByteString{0x80, 0, 0, 0, 0}.Big(encryption << 4, 1).Fill(0, 2);
+        if (codec == kCodecH264) packet.payload = ByteString{1}.Add(unit);
+        if (codec == kCodecMpeg4 && &unit == &units.front()) packet.payload = ByteString(2).Add(unit);
+        MarkEnciphered(encryption, &packet);
       }
       add_packet(packet);
     }

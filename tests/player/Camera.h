@@ -8,6 +8,7 @@
 #include "tests/player/Recording.h"
 #include "tests/writers/ByteString.h"
 #include "tests/writers/ElementaryStream.h"
+#include "tests/writers/Rtp.h"
 
 // What a camera sends of a video: 25 pictures a second from noon of 29 February 2024 on, and what goes with them.
 struct Camera {
@@ -29,11 +30,20 @@ struct Camera {
   // Of the picture at a place in the order of display.
   std::function<std::vector<PrivateFrame>(uint32_t place)> private_frames = {};
   bool private_frames_first = false;
+  bool layered = false;
+  uint32_t first_number = 0;  // so many pictures were sent before
 
   static Camera Of(const Video& video, Format format) {
-    return {
-        .format = format, .video = video.frames, .width = video.width, .height = video.height, .codec = video.codec};
+    return {.format = format,
+            .video = video.frames,
+            .width = video.width,
+            .height = video.height,
+            .codec = video.codec,
+            .encryption = video.encryption};
   }
+
+  // Says in a packet's extension how its payload is enciphered.
+  static void MarkEnciphered(uint32_t encryption, writers::RtpPacket* packet);
 
   writers::ByteString Header() const;
   // The stream, in pieces that are pushed one by one: a picture with what belongs to it, or a packet of RTP.

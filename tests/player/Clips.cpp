@@ -18,6 +18,7 @@ const std::vector<Clip>& Clips() {
   constexpr unsigned kAll = kOwn | kProgram | kTransport | kPushedTransport | kRtp;
   static const std::vector<Clip> clips = {
       {"open.264", kCodecH264, kAll},
+      {"fields.264", kCodecH264, kAll, 96, 64},
       {"open.265", kCodecHevc, kProgram | kPushedTransport | kRtp},
       {"plain.265", kCodecHevc, kProgram | kPushedTransport | kRtp},
       {"flat.mjpeg", kCodecMjpeg, kAll},
@@ -42,9 +43,13 @@ std::vector<uint32_t> Clip::Pictures() const {
   return ReadChecksums(kData + name + ".sums");
 }
 
+writers::ByteString RecordedIn(Clip::Container container, const Video& video) {
+  if (container == Clip::kOwn) return Record(".own", video);
+  return Camera::Of(video, container == Clip::kProgram ? Camera::kProgram : Camera::kTransport).File();
+}
+
 writers::ByteString Clip::In(Container container) const {
-  if (container == kOwn) return Record(".own", Read());
-  return Camera::Of(Read(), container == kProgram ? Camera::kProgram : Camera::kTransport).File();
+  return RecordedIn(container, Read());
 }
 
 writers::ByteString Clip::LooselyIn(Container container) const {

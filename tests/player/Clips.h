@@ -26,3 +26,4 @@ struct Clip {
 };
 
 const std::vector<Clip>& Clips();
+writers::ByteString RecordedIn(Clip::Container container, const Video& video);

@@ -62,8 +62,8 @@ void Player::Watch() {
       port_,
       [](DISPLAY_INFO* picture) {
         Player& player = *static_cast<Player*>(picture->user);
-        const Shown shown{HashOf(picture->buffer, picture->size), picture->time_stamp,
-                          std::chrono::steady_clock::now()};
+        const Shown shown{HashOf(picture->buffer, picture->size), picture->time_stamp, std::chrono::steady_clock::now(),
+                          writers::SumOf({reinterpret_cast<const uint8_t*>(picture->buffer), picture->size}).checksum};
         std::lock_guard lock(player.mutex_);
         player.shown_.push_back(shown);
       },

@@ -25,6 +25,7 @@ struct Shown {
   size_t planes;
   uint32_t time;
   std::chrono::steady_clock::time_point at;
+  uint32_t checksum;
 };
 
 size_t HashOf(const void* data, size_t length);

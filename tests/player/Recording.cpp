@@ -117,13 +117,15 @@ ByteString WriteOwn(const Video& video, const Sound& sound) {
   const auto add_picture = [&](const writers::ElementaryFrame& frame, uint32_t number) {
     const uint16_t block = frame.type == 'I' ? 0x1003 : frame.type == 'P' ? 0x1004 : 0x1005;
     const uint32_t type = frame.type == 'I' ? 0x1001 : 0x1003;
-    if (video.codec != kCodecPrivateH264) return add(number, frame.place * kFrame, type, {{block, frame.data}});
+    if (video.codec != kCodecPrivateH264)
+      return add(number, frame.place * kFrame, type, {{block, frame.data, video.encryption}});
     // In the private profile B pictures lie in the group of the picture before them.
     if (frame.type == 'B') return;
     const uint32_t b_frames = BFramesBehind(video.frames, number);
     std::vector<writers::OwnBlock> blocks;
     for (uint32_t i = 0; i <= b_frames; ++i) {
       blocks.push_back({.type = block, .data = video.frames[number + i].data, .has_header = true});
+      blocks.back().data[9] = static_cast<uint8_t>(video.encryption);
     }
     add(number, number * kFrame, b_frames ? 0x1003 + b_frames : type, blocks);
   };
@@ -153,10 +155,11 @@ ByteString WriteProgram(const Video& video, const Sound& sound) {
                                    {{writers::StreamTypeOf(video.codec), 0xE0, 0, writers::VideoDescriptor(info)},
                                     {writers::StreamTypeOf(sound.codec), 0xC0, 0, writers::AudioDescriptor(info)}}));
     }
-    out.Add(writers::WritePes(0xE0, frame.data, {.pts = kStart + frame.place * kFrame, .frame_end = true}));
+    out.Add(writers::WritePes(
+        0xE0, frame.data, {.pts = kStart + frame.place * kFrame, .scrambling = video.encryption, .frame_end = true}));
   };
   const auto add_sound = [&](const ByteString& frame, uint32_t, uint64_t time) {
-    out.Add(writers::WritePes(0xC0, frame, {.pts = kStart + time, .frame_end = true}));
+    out.Add(writers::WritePes(0xC0, frame, {.pts = kStart + time, .scrambling = video.encryption, .frame_end = true}));
   };
   Interleave(video, sound, add_picture, add_sound);
   return out;

@@ -13,6 +13,7 @@ struct Video {
   uint32_t width;
   uint32_t height;
   uint16_t codec = 0x100;
+  uint32_t encryption = 0;  // of the frames as they are given, and of the sound that is recorded with them
 };
 
 struct Sound {

@@ -1,4 +1,5 @@
 // What an application asks of a player that plays, stands still, or changes.
+#include <ZelvoPlayer.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -7,15 +8,17 @@
 #include <memory>
 #include <thread>
 
+#include "tests/player/Camera.h"
 #include "tests/player/KnownRecording.h"
 #include "tests/support/Measure.h"
+#include "tests/writers/Cipher.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/OwnFormat.h"
+#include "tests/writers/PacketList.h"
 
 namespace {
 
 using writers::ByteString;
-constexpr int kLast = KnownRecording::kLast;
 constexpr int kWidth = 352;
 constexpr int kHeight = 288;
 
@@ -180,6 +183,83 @@ void PlayTogether(double& ms) {
   ms = apart[apart.size() * 9 / 10];
 }
 
+// A player by its handle that was given a whole stream, and the pictures that it has shown.
+struct Handle {
+  explicit Handle(ByteString stream) {
+    const _MP_STREAM_PARA_ mode = {1, ZELVO_STREAM_LIKE_FILE};
+    const _MP_STREAM_DATA_ records[] = {{0, kMediaHeaderSize, stream.data()},
+                                        {1, static_cast<uint32_t>(stream.size()), stream.data()},
+                                        {1, 0xFFFFFFFF, nullptr}};
+    EXPECT_EQ(MP_CreateHandle(&player, 1, 0), MP_OK);
+    EXPECT_EQ(MP_SetStreamMode(player, &mode), MP_OK);
+    EXPECT_EQ(MP_OpenStream(player, &records[0]), MP_OK);
+    EXPECT_EQ(MP_InputData(player, &records[1], 0), MP_OK);
+    EXPECT_EQ(MP_InputData(player, &records[2], 0), MP_OK);
+    const auto on_picture = [](void*, const _MP_FRAME_INFO_* frame, void* user, int, int) {
+      Handle& self = *static_cast<Handle*>(user);
+      self.checksums.push_back(writers::SumOf({frame->data, frame->data_length}).checksum);
+      ++self.shown;
+    };
+    MP_RegisterDisplayCB(player, on_picture, this, 0, 0);
+    MP_SetDisplayMode(player, 0);
+    MP_SetVideoWindow(player, nullptr, 0, 0);
+  }
+  ~Handle() { MP_DestroyHandle(player); }
+  bool WaitForShown(size_t pictures) const {
+    return WaitFor([&] { return shown >= pictures; });
+  }
+
+  void* player = nullptr;
+  std::vector<uint32_t> checksums;
+  std::atomic<size_t> shown = 0;
+};
+
+TEST(Answers, ASnapshotInAFileIsTheOneInMemory) {
+  const writers::TemporaryFile file(ByteString(1 << 20, 7));  // longer than what replaces it
+  const Handle handle(ReadRecording("plain.own"));
+  EXPECT_NE(MP_GetPictureFile(handle.player, MP_PICTURE_BMP, 32, file.Path(), 0, 0), MP_OK) << "nothing is shown yet";
+  ASSERT_EQ(MP_Play(handle.player), MP_OK);
+  ASSERT_TRUE(handle.WaitForShown(1));
+  ASSERT_EQ(MP_Pause(handle.player, 1), MP_OK);
+  const std::pair<_MP_PICTURE_, int> cases[] = {{MP_PICTURE_BMP, 32}, {MP_PICTURE_JPEG, 90}, {MP_PICTURE_JPEG, 20}};
+  for (const auto& [format, quality] : cases) {
+    ByteString in_memory(1 << 20);
+    auto size = static_cast<uint32_t>(in_memory.size());
+    ASSERT_EQ(MP_GetPictureData(handle.player, format, quality, in_memory.data(), &size, 0, 0), MP_OK);
+    in_memory.resize(size);
+    ASSERT_EQ(MP_GetPictureFile(handle.player, format, quality, file.Path(), 0, 0), MP_OK);
+    EXPECT_TRUE(writers::ReadFile(file.Path()) == in_memory) << quality;
+    for (const char* path : {"/no/such/folder/picture", "/dev/full"}) {
+      EXPECT_NE(MP_GetPictureFile(handle.player, format, quality, path, 0, 0), MP_OK) << path;
+    }
+  }
+}
+
+// Nothing packs what is kept, so no data comes; but it must cost no picture, full or not, nor hold up the end.
+TEST(Answers, PreRecordingLeavesPlayAsItIs) {
+  const MP_PreRecordCB never = [](void*, const MP_RECORD_DATA_INFO*, void*, int) { ADD_FAILURE(); };
+  Camera camera = {.video = writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264")};
+  ByteString recording = camera.Header();
+  std::vector<uint32_t> expected;
+  for (; camera.first_number < 300; camera.first_number += KnownRecording::kPictures) {
+    for (const ByteString& piece : camera.Pieces()) recording.Add(piece);
+    for (const uint32_t picture : ExpectedPictures("plain")) expected.push_back(picture);
+  }
+  Handle handle(recording);
+  ASSERT_EQ(MP_SetPreRecordFlag(handle.player, 1), MP_OK);
+  ASSERT_EQ(MP_Play(handle.player), MP_OK);
+  ASSERT_EQ(MP_SetPlaySpeed(handle.player, 16), MP_OK);
+  ASSERT_TRUE(handle.WaitForShown(220));
+  EXPECT_EQ(MP_RegisterPreRecordCB(handle.player, never, nullptr, 0), MP_OK);
+  ASSERT_TRUE(handle.WaitForShown(250));
+  EXPECT_EQ(MP_SetPreRecordFlag(handle.player, 0), MP_OK);
+  EXPECT_EQ(MP_RegisterPreRecordCB(handle.player, never, nullptr, 0), MP_E_ORDER);
+  EXPECT_EQ(MP_SetPreRecordFlag(handle.player, 1), MP_OK);
+  ASSERT_TRUE(handle.WaitForShown(expected.size()));
+  ASSERT_EQ(MP_Stop(handle.player), MP_OK);
+  EXPECT_EQ(handle.checksums, expected);
+}
+
 TEST(Answers, PlayersOfAGroupShowTheSameMoment) {
   EXPECT_TRUE(KeepsBelow(20, PlayTogether));
 }
@@ -215,8 +295,7 @@ TEST(Answers, ANewHeaderOpensTheStreamAgain) {
 }
 
 TEST(Answers, EncipheredStreamsNeedTheirKey) {
-  constexpr uint8_t kKey[16] = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x00,
-                                0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
+  using writers::kKey;
   constexpr uint8_t kWrongKey[16] = {1, 2, 3};
   constexpr uint32_t kTenRounds = 2;
   const ByteString enciphered = writers::ReadFile(TEST_DATA_DIR "/demux/h264own.aes10");

@@ -11,6 +11,7 @@
 
 #include "tests/player/Camera.h"
 #include "tests/player/Recording.h"
+#include "tests/writers/Cipher.h"
 #include "tests/writers/OwnFormat.h"
 #include "tests/writers/PacketList.h"
 #include "tests/writers/TemporaryFile.h"
@@ -18,11 +19,10 @@
 namespace {
 
 using writers::ByteString;
+using writers::kKey;
 using Numbers = std::vector<int>;
 
 constexpr int kNone = -1;
-constexpr uint8_t kKey[16] = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x00,
-                              0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
 constexpr uint8_t kWrongKey[16] = {1, 2, 3};
 
 struct Way {
@@ -114,6 +114,9 @@ class Viewer {
 
   Seen PlayAll() {
     return UntilEnd([this] { return Zelvo_Play(Port(), nullptr) && (file_ || camera_.Push(player_)); });
+  }
+  Seen PlayFast() {
+    return UntilEnd([this] { return Zelvo_Play(Port(), nullptr) && Zelvo_Fast(Port()) && Zelvo_Fast(Port()); });
   }
   // Of a file: steps that keep behind the thread that reads, however slow it is, and play once all is decoded.
   Seen PlayBehindTheReader() {
@@ -246,6 +249,14 @@ TEST(Cameras, EachPictureComesWithItsOwnAnalysisRecord) {
   }
 }
 
+TEST(Cameras, ARecordBetweenTheMapAndItsKeyFrameDoesNotHideIt) {
+  Camera camera = AnalysingCamera("plain", kProgramFile, 1);
+  camera.private_frames_first = true;
+  Viewer viewer("plain", camera, kProgramFile);
+  EXPECT_EQ(viewer.PlayAll().pictures, Range(0, 49));
+  EXPECT_EQ(viewer.Seek(30).pictures, Numbers{30});
+}
+
 TEST(Cameras, AnalysisRecordsFollowSeeksStepsAndReversePlay) {
   Camera camera = AnalysingCamera("reordered", kTransportFile, 1);
   camera.private_frames_first = true;
@@ -341,6 +352,33 @@ TEST(Cameras, SmartCodedFilesAreSoughtAndPlayedBackwards) {
     for (int i = 0; i < 3; ++i) ASSERT_TRUE(Zelvo_OneByOneBack(viewer.Port()));
     EXPECT_EQ(viewer.Take().pictures, Range(43, 41));
     EXPECT_EQ(viewer.PlayBackwards().pictures, Without(Range(40, 1), 30));
+  }
+}
+
+// Key frames are the highest layer of this video, the B pictures that nothing refers to its lowest.
+TEST(Cameras, LayersAreLeftOutOfAStreamThatHasSome) {
+  const struct {
+    bool layered;
+    unsigned type;
+    int least;  // nal_ref_idc
+  } cases[] = {{true, ZELVO_DECODE_ALL, 0},
+               {true, ZELVO_DECODE_FEWER_LAYERS, 2},
+               {true, ZELVO_DECODE_FEWEST_LAYERS, 3},
+               {true, 5, 3},
+               {false, ZELVO_DECODE_FEWEST_LAYERS, 0}};
+  for (const auto& [layered, type, least] : cases) {
+    const Camera camera = {.video = Video("reordered"), .layered = layered};
+    Numbers expected;
+    for (const auto& frame : camera.video) {
+      if ((frame.type == 'I' ? 3 : frame.data[4] >> 5) >= least) expected.push_back(static_cast<int>(frame.place));
+    }
+    std::ranges::sort(expected);
+    Viewer viewer("reordered", camera, kProgramFile);
+    ASSERT_TRUE(Zelvo_SetDecodeFrameType(viewer.Port(), type));
+    const auto seen = viewer.PlayFast();
+    EXPECT_EQ(seen.pictures, expected) << "type " << type;
+    for (int& picture : expected) picture *= 40;
+    EXPECT_EQ(seen.times, expected) << "type " << type;
   }
 }
 

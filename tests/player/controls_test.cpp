@@ -101,8 +101,11 @@ TEST(Controls, AClockThatIsSetBackLeavesSeeksByPlace) {
     const int port = recording.Port();
     ASSERT_EQ(recording.Checksums(), ExpectedPictures("plain"));
     for (int picture = 0; picture <= kLast; ++picture) EXPECT_EQ(recording.TimeOf(picture), 40u * picture);
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port, 0));
     EXPECT_FALSE(Zelvo_SetPlayedTimeEx(port, 1600));
     EXPECT_FALSE(Zelvo_SetCurrentFrameNum(port, 40));
+    EXPECT_TRUE(Zelvo_OneByOne(port));
+    EXPECT_EQ(recording.OnScreen(), 1);
     EXPECT_FALSE(Zelvo_ReversePlay(port));
     EXPECT_TRUE(Zelvo_SetPlayPos(port, 0.6f));
     EXPECT_EQ(recording.OnScreen(), 36);

@@ -7,6 +7,8 @@
 #include <random>
 #include <thread>
 
+#include "common/MediaTypes.h"
+#include "tests/player/Clips.h"
 #include "tests/player/Player.h"
 #include "tests/player/Recording.h"
 #include "tests/writers/ElementaryStream.h"
@@ -56,6 +58,33 @@ TEST(Input, AStreamIsFoundBehindRubbishInChunksOfAnySize) {
       Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
       ASSERT_TRUE(player.WaitForEnd());
       EXPECT_EQ(player.Checksums(), ExpectedPictures("reordered"));
+    }
+  }
+}
+
+TEST(Input, TheOlderHeadersTellTheCodecByTheirMagic) {
+  const std::pair<std::string, Clip> cases[] = {{"4HRZ", {"groups.rec", kCodecPrivateH264, 0}},
+                                                {"2MSZ", {"open.m2v", kCodecMpeg2, 0}},
+                                                {"4MSZ", {"open.m4v", kCodecMpeg4, 0}},
+                                                {"4MRZ", {"open.m4v", kCodecMpeg4, 0}}};
+  for (const auto& [magic, clip] : cases) {
+    ByteString recording(magic.begin(), magic.end());
+    recording.Fill(0, 14).Little(0x1001, 2).Little(0x1001, 2).Little(16, 2).Little(8000, 4);
+    recording.Little(0x1002, 4).Little(kCodecG711A, 4).Fill(0, 4);
+    const ByteString header = recording;
+    recording.Add(std::span<const uint8_t>(clip.In(Clip::kOwn)).subspan(kMediaHeaderSize));
+    const writers::TemporaryFile file(recording);
+    for (const bool pushed : {false, true}) {
+      SCOPED_TRACE(magic + (pushed ? ", pushed" : ""));
+      Player player;
+      const int port = player.Port();
+      ASSERT_TRUE(pushed ? Open(port, header) && Zelvo_SetDisplayBuf(port, 1) : Zelvo_OpenFile(port, file.Path()));
+      player.Collect(3, false);
+      ASSERT_TRUE(Zelvo_PlaySoundShare(port) && Zelvo_Play(port, nullptr));
+      if (pushed) player.Push({recording.begin() + kMediaHeaderSize, recording.end()}, 1);
+      ASSERT_TRUE(player.WaitForEnd());
+      EXPECT_EQ(player.Checksums(), clip.Pictures());
+      EXPECT_EQ(player.Sound().size(), clip.Pictures().size() * 640);
     }
   }
 }
@@ -172,6 +201,78 @@ TEST(Input, ALiveStreamKeepsItsReserve) {
     ASSERT_TRUE(WaitFor([&] { return !(shown = c.player.TakeShown()).empty(); }));
     EXPECT_GT((shown.back().at - start) / 1ms - shown.back().time, 300) << c.name;
   }
+}
+
+// The application keeps the first picture for longer than all those last that wait behind it.
+TEST(Input, ALiveStreamLeavesOutWhatIsLateAndShowsItsNewestPicture) {
+  static constexpr uint32_t kPictures = 16;
+  struct Screen {
+    std::vector<uint32_t> times;
+    std::atomic<bool> has_last = false;
+  } screen;
+  const Camera camera;
+  Player player;
+  const int port = player.Port();
+  ASSERT_TRUE(Open(port, HeaderFor(".ps")));
+  const auto on_picture = [](DISPLAY_INFO* picture) {
+    Screen& self = *static_cast<Screen*>(picture->user);
+    self.times.push_back(picture->time_stamp);
+    if (self.times.size() == 1) {
+      const auto due = std::chrono::steady_clock::now() + kPictures * 40ms;
+      // On a busy machine some were left out before.
+      const auto has_enough = [&] {
+        return self.times[0] >= 3 * 40 || Zelvo_GetBufferValue(picture->port, ZELVO_BUFFER_PICTURES_WAITING) >= 4;
+      };
+      EXPECT_TRUE(WaitFor([&] { return std::chrono::steady_clock::now() > due && has_enough(); }));
+    }
+    self.has_last = picture->time_stamp == (kPictures - 1) * 40;
+  };
+  ASSERT_TRUE(Zelvo_SetDisplayCallBackEx(port, on_picture, &screen));
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  for (size_t i = 0; i < kPictures; ++i) ASSERT_TRUE(Push(port, camera.Picture(i, i * Camera::kFrame)));
+  Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
+  ASSERT_TRUE(WaitFor([&] { return screen.has_last.load(); }));
+  ASSERT_TRUE(Zelvo_Stop(port));
+  EXPECT_TRUE(std::ranges::is_sorted(screen.times));
+  EXPECT_LE(screen.times.size(), kPictures - 3);
+}
+
+// As when the network lets go of what it has held back. A busy machine makes no picture come early.
+TEST(Input, ALiveStreamThatIsFarBehindHurriesUntilItHasCaughtUp) {
+  const Camera camera;
+  Player player;
+  const int port = player.Port();
+  ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor(".ps").data(), kMediaHeaderSize, 8 << 20));
+  player.Watch();
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  size_t next = 0;
+  const auto push = [&](size_t pictures) {
+    const auto start = std::chrono::steady_clock::now();
+    for (; pictures > 0; --pictures, ++next) EXPECT_TRUE(Push(port, camera.Picture(next, next * Camera::kFrame)));
+    return start;
+  };
+  auto start = push(1200);
+  ASSERT_TRUE(WaitFor(
+      [&] {
+        const auto is_early = [&](const Shown& shown) { return shown.at + 50ms < start + shown.time * 1ms; };
+        return std::ranges::any_of(player.TakeShown(), is_early);
+      },
+      40s));
+
+  // It learns that it has caught up when it finds nothing to show, which on a busy machine may take another try.
+  ASSERT_TRUE(Zelvo_ResetSourceBuffer(port));
+  constexpr size_t kPictures = 36;
+  bool keeps_time = false;
+  for (int tries = 0; tries < 3 && !keeps_time; ++tries) {
+    const int ends = player.Ends();
+    start = push(kPictures);
+    Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
+    ASSERT_TRUE(player.WaitForEnd(ends + 1));
+    const std::vector<Shown> shown = player.TakeShown();
+    ASSERT_FALSE(shown.empty());
+    keeps_time = shown.back().at - start >= (kPictures - 1) * 40ms;
+  }
+  EXPECT_TRUE(keeps_time);
 }
 
 // As when the camera starts again.

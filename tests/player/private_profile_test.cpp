@@ -54,6 +54,18 @@ TEST_P(PrivateProfile, PlaysFromEveryContainer) {
 
 INSTANTIATE_TEST_SUITE_P(, PrivateProfile, testing::ValuesIn(PrivateFixture::All()), testing::PrintToStringParamName());
 
+TEST(PrivateProfileHeaders, MayBeOldOrMissing) {
+  const PrivateFixture fixture = {"written/fields_360"};
+  const ByteString file = writers::ReadFile(fixture.Path());
+  const ByteString bare(file.begin() + kMediaHeaderSize, file.end());
+  ByteString old = {'4', 'H', 'R', 'Z'};
+  old.Fill(0, 4).Little(0x20040309, 4).Fill(0, 6).Little(0x1001, 2).Little(0x1001, 2).Little(16, 2).Little(16000, 4);
+  old.Little(96, 2).Little(360, 2).Little(0x1011, 4).Fill(0, 4).Add(bare);
+  EXPECT_EQ(Play(old, false), fixture.Hashes());
+  EXPECT_EQ(Play(old, true), fixture.Hashes());
+  EXPECT_EQ(Play(bare, false), fixture.Hashes());
+}
+
 TEST(PrivateProfileOptions, BPicturesMayBeLeftOut) {
   const PrivateFixture fixture = {"x264/cropped"};
   const std::vector<std::string> all = fixture.Hashes();

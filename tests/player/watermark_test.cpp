@@ -3,7 +3,9 @@
 
 #include <map>
 
+#include "common/MediaTypes.h"
 #include "tests/player/Camera.h"
+#include "tests/support/JpegNoise.h"
 #include "tests/support/PrivateRecording.h"
 #include "tests/writers/TemporaryFile.h"
 
@@ -25,10 +27,40 @@ Marked OfPrivateProfile(const PrivateFixture& fixture) {
   return marked;
 }
 
+// The first mark stays with all pictures.
+Marked OfMpeg4() {
+  const std::string payload = "camera 7";
+  Marked marked = {{writers::ReadElementaryStream(TEST_DATA_DIR "/mpeg4/watermark.m4v"), 160, 96, kCodecMpeg4}, {}};
+  for (size_t i = 0; i < marked.video.frames.size(); ++i) marked.marks[i].assign(payload.begin(), payload.end());
+  return marked;
+}
+
+// Only its first picture has one.
+Marked OfH264(const std::string& name, const std::string& payload) {
+  return {{writers::ReadElementaryStream(TEST_DATA_DIR "/avc/" + name), 96, 64, kCodecH264},
+          {{0, {payload.begin(), payload.end()}}}};
+}
+
+// Each image has its own mark, or none.
+Marked OfJpeg() {
+  constexpr uint32_t kWidth = 176, kHeight = 144;
+  Marked marked = {{{}, kWidth, kHeight, kCodecMjpeg}, {}};
+  for (const std::string payload : {"camera 7", "", "and camera 12"}) {
+    const auto number = static_cast<uint32_t>(marked.video.frames.size());
+    writers::ByteString record;
+    if (!payload.empty()) {
+      marked.marks[number].assign(payload.begin(), payload.end());
+      record = writers::ByteString{'Z', 'W', 'M', 'I'}.Little(payload.size(), 2).Add(marked.marks[number]);
+    }
+    marked.video.frames.push_back({EncodeNoise(kWidth, kHeight, 80, record), 'I', number});
+  }
+  return marked;
+}
+
 TEST(Watermarks, ComeWithTheirPictures) {
   const Marked cases[] = {
-      OfPrivateProfile({"random/jm20_plain"}),
-      OfPrivateProfile({"random/jm20_b"}),
+      OfPrivateProfile({"random/jm20_plain"}), OfPrivateProfile({"random/jm20_b"}),  OfMpeg4(),
+      OfH264("watermark_chroma.264", "sign"),  OfH264("watermark_modes.264", "yes"), OfJpeg(),
   };
   for (const auto& [video, marks] : cases) {
     ASSERT_FALSE(marks.empty());

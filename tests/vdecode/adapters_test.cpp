@@ -1,445 +1,339 @@
+// The adapters over the codec libraries. What comes out must be one packed picture, whatever the codec's rows, its crop
+// and the order of its fields. Where a test replaces a function of a library, it still calls the real one.
 #include <gtest/gtest.h>
-
-#include <cstring>
-#include <vector>
 
 #include "ZR_VDecode/AVC264Decoder.h"
 #include "ZR_VDecode/HEVCDecoder.h"
 #include "ZR_VDecode/SynchronousDecoder.h"
 #include "common/MediaTypes.h"
-
-// The adapters over codec libraries that paint a test pattern. What comes out must be one packed picture: whatever the
-// codec's rows, its crop and the order of its fields, sample (x, y) of plane p is Sample(p, x, y).
+#include "common/StartCode.h"
+#include "tests/support/JpegNoise.h"
+#include "tests/support/Md5.h"
+#include "tests/support/PrivateRecording.h"
+#include "tests/svac/Syntax.h"
 
 namespace {
 
-using Bytes = std::vector<uint8_t>;
+using writers::ByteString;
 
-uint8_t Sample(int plane, uint32_t x, uint32_t y) {
-  return static_cast<uint8_t>(7 * plane + 3 * x + 5 * y + (x >> 6) + (y >> 5));
+ByteString KeyFrame(const std::string& name) {
+  return writers::ReadFile(TEST_DATA_DIR "/vdecode/" + name);
 }
 
-// How the codec of a test writes.
-struct Painter {
-  uint32_t row = 0;  // samples from one row to the next
-  uint32_t rows = 0;
-  uint32_t left = 0;  // of the picture in the rows
-  uint32_t top = 0;
-  bool fields = false;       // one below the other
-  uint32_t sample_bits = 8;  // more: in 16-bit words
-  uint32_t reported_row = 0;
+std::string Judged(const std::string& name) {
+  const ByteString line = KeyFrame(name + ".md5");
+  return {line.begin(), line.end() - 1};
+}
 
-  void Paint(uint8_t* to, int plane) const {
-    const uint32_t half = plane == 0 ? 1 : 2;
-    const uint32_t lines = rows / half;
-    for (uint32_t line = 0; line < lines; ++line) {
-      const uint32_t shown = fields ? (line < lines / 2 ? 2 * line : 2 * (line - lines / 2) + 1) : line;
-      for (uint32_t x = 0; x < row / half; ++x) {
-        const uint8_t sample = Sample(plane, x - left / half, shown - top / half);
-        if (sample_bits == 8) {
-          *to++ = sample;
-        } else {
-          const auto wide = static_cast<uint16_t>(sample << (sample_bits - 8));
-          std::memcpy(to, &wide, 2);
-          to += 2;
-        }
-      }
-    }
+// Each with its start code.
+std::vector<ByteString> UnitsOf(const ByteString& frame) {
+  std::vector<ByteString> units;
+  for (size_t at = zelvo::FindStartCode(frame), next; at < frame.size(); at = next) {
+    next = zelvo::FindStartCode(frame, at + 3);
+    units.emplace_back(frame.data() + at, frame.data() + next);
   }
-  void Paint(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record, int picture = 0) const {
-    const _VEK_VIDEO_DECODER_PICTURE_PLANES& planes = record->picture[picture];
-    for (const uint8_t* plane : {planes.y, planes.cb, planes.cr}) {
-      ASSERT_EQ(reinterpret_cast<uintptr_t>(plane) % 16, 0u);
-    }
-    Paint(planes.y, 0);
-    Paint(planes.cr, 1);
-    Paint(planes.cb, 2);
-    record->width = sample_bits == 8 ? row : 2 * row;
-    record->height = rows;
-  }
-};
-Painter g_painter;
-
-void ExpectPicture(const uint8_t* picture, uint32_t width, uint32_t height) {
-  for (int plane = 0; plane < 3; ++plane) {
-    const uint32_t half = plane == 0 ? 1 : 2;
-    for (uint32_t y = 0; y < height / half; ++y) {
-      for (uint32_t x = 0; x < width / half; ++x, ++picture) {
-        ASSERT_EQ(*picture, Sample(plane, x, y)) << "plane " << plane << " at " << x << ", " << y;
-      }
-    }
-  }
+  return units;
 }
 
-// --- Codecs that decode within the call
-
-int32_t GetMemorySize(_VIDEO_DECODER_CREATE_PARAM_STRU* create) {
-  create->memory_size = 64;
-  return kCodecOk;
-}
-int32_t Create(_VIDEO_DECODER_CREATE_PARAM_STRU* create, void** decoder) {
-  *decoder = create->memory;
-  return kCodecOk;
-}
-int32_t Decode(void*, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record) {
-  g_painter.Paint(record);
-  return kCodecOk;
-}
-int32_t Accept(void*, uint32_t) {
-  return kCodecOk;
-}
-int32_t GetPayload(void*, const uint8_t** payload) {
-  static const uint8_t data[] = {1, 2, 3};
-  *payload = data;
-  return sizeof(data);
-}
-int32_t GetRecord(void*, uint8_t** record) {
-  static uint8_t data[20] = {'U', 'W', 'M', 'I', 14, 0, 42};
-  *record = data;
-  return sizeof(data);
+ByteString Joined(std::initializer_list<std::span<const uint8_t>> parts) {
+  ByteString whole;
+  for (const auto part : parts) whole.Add(part);
+  return whole;
 }
 
-// Frames as a codec takes them, with room for the pictures.
-class Frame {
+ByteString FirstHalf(const ByteString& frame) {
+  return {frame.data(), frame.data() + frame.size() / 2};
+}
+
+// An adapter as the decode module drives it, on one thread.
+template <class Decoder>
+class Driven {
  public:
-  Frame(uint32_t width, uint32_t height, uint32_t type = kFrameI, uint32_t bytes_per_sample = 1)
-      : size_(3 * ZR_VDEC_PictureRoom(width, height) * bytes_per_sample),
-        room_(static_cast<uint8_t*>(ZR_Aligned_Malloc(size_, 64))) {
-    info = {type, 2, stream, room_.get(), sizeof(stream), width * height * 3 / 2, size_};
-  }
-  const uint8_t* Picture(uint32_t index = 0) const { return room_.get() + index * info.picture_size; }
+  explicit Driven(const auto& library) : decoder(library) {}
 
-  _ZR_VDEC_DECODE_PROC_INFO_STR_ info;
-  uint8_t stream[64] = {0, 0, 1, 0xB3};
+  int32_t Check(const ByteString& key) {
+    info = {};
+    return decoder.CheckSpecData(key.data(), static_cast<uint32_t>(key.size()), &info);
+  }
+  int32_t Init(uint32_t width, uint32_t height, bool interlaced = false) {
+    init_ = {width, height, interlaced, 0};
+    const auto keep = [](int32_t result, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* told, void* user) {
+      static_cast<Driven*>(user)->answer = result;
+      static_cast<Driven*>(user)->Keep(*told);
+    };
+    return decoder.InitDecoder(&init_, 1, keep, this);
+  }
+  // rooms: how many pictures of 8 bits the output holds.
+  int32_t Decode(ByteString frame, uint32_t type = kFrameI, uint32_t rooms = 3) {
+    const uint64_t size = rooms * ZR_VDEC_PictureRoom(init_.width, init_.height);
+    room_.reset(static_cast<uint8_t*>(ZR_Aligned_Calloc(size, 64)));
+    const auto length = static_cast<uint32_t>(frame.size());
+    frame.Fill(0, 64);
+    const _ZR_VDEC_DECODE_PROC_INFO_STR_ call = {type, 2, frame.data(), room_.get(), length, PictureSize(), size};
+    answer = -1;
+    _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ told;
+    const int32_t result = decoder.DecodeOneFrame(&call, &told, &pictures);
+    if (answer == -1) Keep(told);
+    return result;
+  }
+  ByteString Picture(uint32_t index = 0) const {
+    const uint8_t* const first = room_.get() + index * PictureSize();
+    return {first, first + output.width * output.height * 3 / 2};
+  }
+  void ExpectPicture(const ByteString& frame, uint32_t width, uint32_t height, const std::string& hash) {
+    ASSERT_EQ(Decode(frame), kVdecOk);
+    EXPECT_TRUE(pictures == 1 || answer == kVdecPicture);
+    EXPECT_EQ(output.width, width);
+    EXPECT_EQ(output.height, height);
+    EXPECT_EQ(output.size_changed, width != init_.width || height != init_.height || info.high_bit_depth);
+    EXPECT_EQ(Md5(Picture()), hash);
+  }
+
+  Decoder decoder;
+  _ZR_VDEC_VIDEO_INFO_STR_ info = {};
+  _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output = {};
+  uint32_t pictures = 0;  // of a codec that decodes within the call
+  int32_t answer = -1;    // of one with threads
+  ByteString watermark;
 
  private:
-  const uint64_t size_;
+  uint32_t PictureSize() const { return init_.width * init_.height * 3 / 2; }
+  void Keep(const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_& told) {
+    output = told;
+    watermark.assign(told.watermark, told.watermark + told.watermark_length);
+  }
+
+  _ZR_VDEC_INIT_INFO_STR_ init_ = {16, 16, 0, 0};
   ZR_AlignedPtr<uint8_t> room_;
 };
 
-void ExpectDecoded(IVBaseDecoder& decoder, _ZR_VDEC_INIT_INFO_STR_ init, uint32_t width, uint32_t height) {
-  ASSERT_EQ(decoder.InitDecoder(&init, 1, nullptr, nullptr), kVdecOk);
-  Frame frame(init.width, init.height);
-  _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
-  uint32_t pictures;
-  ASSERT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecOk);
-  EXPECT_EQ(pictures, 1u);
-  EXPECT_EQ(output.width, width);
-  EXPECT_EQ(output.height, height);
-  EXPECT_EQ(output.size_changed, width != init.width || height != init.height);
-  ExpectPicture(frame.Picture(), width, height);
-}
+// --- Codecs that decode within the call
 
 TEST(Mpeg2, ClosesUpTheRowsOfWholeMacroblocks) {
-  static constexpr Mpeg2Library library = {{GetMemorySize, Create}, Decode};
-  CMPEG2Decoder decoder(library);
-  g_painter = {368, 286};
-  ExpectDecoded(decoder, {360, 286, 0, 0}, 360, 286);
-  EXPECT_EQ(decoder.OperateDecodeThreads(kVdecFlush), kVdecNotSupported);
-  EXPECT_EQ(decoder.OperateDecodeThreads(kVdecDestroy), kVdecNotSupported);
+  Driven<CMPEG2Decoder> mpeg2(GetMpeg2Library());
+  ASSERT_EQ(mpeg2.Init(120, 70), kVdecOk);
+  mpeg2.ExpectPicture(KeyFrame("narrow.m2v"), 120, 70, Judged("narrow.m2v"));
+  ASSERT_EQ(mpeg2.Init(119, 71), kVdecOk);
+  mpeg2.ExpectPicture(KeyFrame("odd.m2v"), 118, 70, Judged("odd.m2v"));
+  EXPECT_EQ(mpeg2.decoder.OperateDecodeThreads(kVdecFlush), kVdecNotSupported);
+  EXPECT_EQ(mpeg2.decoder.OperateDecodeThreads(kVdecDestroy), kVdecNotSupported);
+}
+
+TEST(Jpeg, DropsAnOddColumnAndRow) {
+  Driven<CMJPEGDecoder> jpeg(GetJpegLibrary());
+  EXPECT_EQ(jpeg.Check(KeyFrame("odd.mjpeg")), 0);
+  EXPECT_EQ(jpeg.info.width, 97u);
+  ASSERT_EQ(jpeg.Init(jpeg.info.width, jpeg.info.height), kVdecOk);
+  jpeg.ExpectPicture(KeyFrame("odd.mjpeg"), 96, 64, Judged("odd.mjpeg"));
 }
 
 TEST(Jpeg, GivesTheWatermarkOfTheImage) {
-  static constexpr JpegLibrary library = {{GetMemorySize, Create},
-                                          Decode,
-                                          Accept,
-                                          GetRecord,
-                                          [](const uint8_t*, uint32_t, _VEK_VIDEO_INFORMATION_STRU* info) {
-                                            info->width = 641;
-                                            info->height = 481;
-                                            return int32_t{kCodecOk};
-                                          }};
-  CMJPEGDecoder decoder(library);
-  Frame frame(641, 481);
-  _ZR_VDEC_VIDEO_INFO_STR_ info = {};
-  EXPECT_EQ(decoder.CheckSpecData(frame.stream, sizeof(frame.stream), &info), 0);
-  EXPECT_EQ(info.width, 641u);
-  g_painter = {640, 480};
-  ExpectDecoded(decoder, {info.width, info.height, 0, 0}, 640, 480);
-  _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
-  uint32_t pictures;
-  ASSERT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecOk);
-  ASSERT_EQ(output.watermark_length, 14u);
-  EXPECT_EQ(output.watermark[0], 42);
+  const ByteString image = EncodeNoise(176, 144, 80, {'U', 'W', 'M', 'I', 3, 0, 42, 43, 44});
+  Driven<CMJPEGDecoder> jpeg(GetJpegLibrary());
+  EXPECT_EQ(jpeg.Check(image), 0);
+  ASSERT_EQ(jpeg.Init(176, 144), kVdecOk);
+  ASSERT_EQ(jpeg.Decode(image), kVdecOk);
+  EXPECT_EQ(jpeg.watermark, (ByteString{42, 43, 44}));
 }
 
-// Fields that can't be deinterlaced are woven, whatever the codec says of their number the planes hold three.
+// Fields that can't be deinterlaced are woven. Whatever the codec says of their number, the planes hold three.
 TEST(PrivateH264, GivesUpToThreePicturesOfTwoFields) {
-  static constexpr PrivateH264Library library = {{GetMemorySize, Create},
-                                                 [](void*, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record) {
-                                                   EXPECT_EQ(record->frame_info[0], kFrameTwoB);
-                                                   for (int i = 0; i < 3; ++i) g_painter.Paint(record, i);
-                                                   record->frame_info[1] = 200;
-                                                   return int32_t{kCodecOk};
-                                                 },
-                                                 Accept,
-                                                 Accept,
-                                                 GetPayload};
-  CVEK264Decoder decoder(library);
-  g_painter = {360, 360};
-  g_painter.fields = true;
-  const _ZR_VDEC_INIT_INFO_STR_ init = {360, 360, 1, 0};
-  ASSERT_EQ(decoder.InitDecoder(&init, 1, nullptr, nullptr), kVdecOk);
-  Frame frame(360, 360, kFrameTwoB);
-  _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
-  uint32_t pictures;
-  ASSERT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecOk);
-  ASSERT_EQ(pictures, 3u);
-  for (uint32_t i = 0; i < 3; ++i) ExpectPicture(frame.Picture(i), 360, 360);
-  EXPECT_EQ(output.watermark_length, 3u);
+  PrivateH264Library boastful = GetPrivateH264Library();
+  boastful.decode = [](void* decoder, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record) {
+    const int32_t result = GetPrivateH264Library().decode(decoder, record);
+    if (record->frame_info[1] == 3) record->frame_info[1] = 200;
+    return result;
+  };
+  const PrivateFixture fixture = {"written/fields_360"};
+  const PrivateRecording recording(fixture.Path());
+  Driven<CVEK264Decoder> h264(boastful);
+  ASSERT_EQ(h264.Init(recording.width, recording.height, true), kVdecOk);
+  std::vector<std::string> hashes;
+  for (const auto& group : recording.groups) {
+    ASSERT_EQ(h264.Decode(group.Chain(), group.type), kVdecOk);
+    ASSERT_EQ(h264.pictures, group.pictures.size());
+    for (uint32_t i = 0; i < h264.pictures; ++i) {
+      ByteString planes = h264.Picture(i);
+      const auto chroma = std::ssize(planes) / 6;
+      std::rotate(planes.end() - 2 * chroma, planes.end() - chroma, planes.end());
+      hashes.push_back(Md5(planes));
+    }
+  }
+  EXPECT_EQ(hashes, fixture.Hashes());
 
-  frame.info.stream_length = 0;
-  EXPECT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecParameter);
-  frame.info.stream_length = 64;
-  frame.info.output_size = 2 * ZR_VDEC_PictureRoom(360, 360);
-  EXPECT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecParameter);
+  const auto three = std::ranges::find(recording.groups, kFrameTwoB, &PrivateRecording::Group::type);
+  ASSERT_NE(three, recording.groups.end());
+  EXPECT_EQ(h264.Decode({}, kFrameTwoB), kVdecParameter);
+  EXPECT_EQ(h264.Decode(three->Chain(), kFrameTwoB, 2), kVdecParameter);
+}
+
+TEST(PrivateH264, GivesTheWatermarkOfTheGroup) {
+  const PrivateFixture fixture = {"random/jm20_plain"};
+  const PrivateRecording recording(fixture.Path());
+  Driven<CVEK264Decoder> h264(GetPrivateH264Library());
+  ASSERT_EQ(h264.Init(recording.width, recording.height), kVdecOk);
+  ASSERT_EQ(h264.Decode(recording.groups[0].Chain()), kVdecOk);
+  EXPECT_EQ(h264.watermark, fixture.Watermarks().at(0));
 }
 
 TEST(Svac, LeavesOutTheRowsThatFillTheLastMacroblocks) {
-  static uint32_t header_length;
-  static constexpr SvacLibrary library = {{GetMemorySize, Create},
-                                          [](void* decoder, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record,
-                                             SVAC_SURVEILLANCE_INFO*) { return Decode(decoder, record); },
-                                          [](const uint8_t*, uint32_t length, _VEK_VIDEO_INFORMATION_STRU* info) {
-                                            header_length = length;
-                                            info->width = 128;
-                                            info->height = 1088;
-                                            return int32_t{kCodecOk};
-                                          }};
-  CSVACDecoder decoder(library);
-  g_painter = {128, 1088};
-  const Bytes key_frame = {0, 0, 1, 0x1C, 1, 2, 3, 0, 0, 1, 8};
-  _ZR_VDEC_VIDEO_INFO_STR_ info = {};
-  EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 11, &info), 0);
-  EXPECT_EQ(header_length, 3u);
-  ExpectDecoded(decoder, {128, 1088, 0, 0}, 128, 1080);
-  EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 7, &info), 0);
-  EXPECT_EQ(header_length, 3u);
-  g_painter = {128, 1080};
-  ExpectDecoded(decoder, {128, 1080, 0, 0}, 128, 1080);
+  using namespace svac_test;
+  constexpr size_t kLuma = 128 * 1088, kShown = 128 * 1080;
+  const Bytes sequence = Sequence{.mb_width = 8, .mb_height = 68};
+  const ByteString key = Joined({sequence, Bytes(ParameterSet{}), Bytes(Slice{}().Intra(8 * 68))});
+  Driven<CSVACDecoder> svac(GetSvacLibrary());
+  // Until it has seen the sequence header it leaves nothing out.
+  ASSERT_EQ(svac.Init(128, 1088), kVdecOk);
+  ASSERT_EQ(svac.Decode(key), kVdecOk);
+  ByteString shown = svac.Picture();
+  ASSERT_EQ(shown.size(), kLuma * 3 / 2);
+  ASSERT_NE(shown[kLuma - 1], 128);
+  shown.resize(kShown);
+  shown.Fill(128, kShown / 2);
+
+  for (const uint32_t rows : {1088u, 1080u}) {
+    EXPECT_EQ(svac.Check(rows == 1088 ? key : Joined({sequence})), 0);
+    EXPECT_EQ(svac.info.height, 1088u);
+    ASSERT_EQ(svac.Init(128, rows), kVdecOk);
+    svac.ExpectPicture(key, 128, 1080, Md5(shown));
+  }
+
+  // The byte behind the header of a signed unit is not the library's to read.
+  ByteString signed_unit = Joined({sequence});
+  signed_unit[3] |= 1;
+  signed_unit.insert(signed_unit.begin() + 4, 0);
+  EXPECT_EQ(svac.Check(signed_unit), 0);
+  EXPECT_EQ(svac.info.height, 1088u);
+  // Nor is the next unit, where this one ends early.
+  EXPECT_EQ(svac.Check(Joined({std::span(sequence).first(8), {ByteString{0, 0, 1}.Fill(0x24, 9)}})), 0);
+  EXPECT_EQ(svac.info.height, 0u);
 }
 
 TEST(Mpeg4, TakesTheFieldsAsTheStreamHasThem) {
-  static bool interlaced;
-  static constexpr Mpeg4Library library = {{GetMemorySize, Create},
-                                           Decode,
-                                           Accept,
-                                           GetPayload,
-                                           [](const uint8_t* data, uint32_t length, _VEK_VIDEO_INFORMATION_STRU* info) {
-                                             EXPECT_EQ(data[3], 0x20);
-                                             EXPECT_EQ(length, 6u);
-                                             info->extension[0] = interlaced;
-                                             return int32_t{kCodecOk};
-                                           }};
-  const Bytes key_frame = {0, 0, 1, 0, 0, 0, 1, 0x20, 5, 5, 0, 0, 1, 0xB6};
-  CMPEG4Decoder decoder(library);
-  _ZR_VDEC_VIDEO_INFO_STR_ info = {};
-  interlaced = true;  // line by line: small pictures stay as they are
-  EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 14, &info), 0);
-  g_painter = {352, 288};
-  ExpectDecoded(decoder, {352, 288, 0, 0}, 352, 288);
-  interlaced = false;  // only the container says so: field by field
-  EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 14, &info), 0);
-  g_painter.fields = true;
-  ExpectDecoded(decoder, {352, 288, 1, 0}, 352, 288);
+  static size_t layer_length;
+  Mpeg4Library watched = GetMpeg4Library();
+  watched.interpret_vol = [](const uint8_t* data, uint32_t length, _VEK_VIDEO_INFORMATION_STRU* info) {
+    layer_length = length;
+    return GetMpeg4Library().interpret_vol(data, length, info);
+  };
+  Driven<CMPEG4Decoder> mpeg4(watched);
+  // Line by line, small pictures stay as they are. Where only the container tells of fields, they come one by one.
+  for (const std::string name : {"interlaced.m4v", "stacked.m4v"}) {
+    SCOPED_TRACE(name);
+    EXPECT_EQ(mpeg4.Check(KeyFrame(name)), 0);
+    EXPECT_EQ(layer_length, UnitsOf(KeyFrame(name)).at(3).size());
+    for (const bool by_container : {name == "stacked.m4v", true}) {
+      ASSERT_EQ(mpeg4.Init(96, 64, by_container), kVdecOk);
+      mpeg4.ExpectPicture(KeyFrame(name), 96, 64, Judged(name));
+      EXPECT_EQ(mpeg4.Check(UnitsOf(KeyFrame(name)).back()), 0);  // without the header it stays so
+    }
+  }
 }
 
 // --- Codecs with threads
 
-struct ThreadedFake {
-  POST_DECODE_CALLBACK callback = nullptr;
-  void* user = nullptr;
-  int32_t result = kCodecOk;
-  int alive = 0;
-  int resets = 0;
-  std::vector<uint32_t> extension;
-  uint32_t words[11] = {};
-  uint32_t width = 0;
-  uint32_t height = 0;
-};
-ThreadedFake g_fake;
-
-constexpr ThreadedCodecLibrary kThreaded = {
-    [](_VIDEO_DECODER_CREATE_PARAM_STRU* create) {
-      create->buffer_sizes[3] = 100;
-      return int32_t{kCodecOk};
-    },
-    [](_VIDEO_DECODER_CREATE_PARAM_STRU* create, void** decoder) {
-      EXPECT_TRUE(create->buffers[3]);
-      g_fake.extension.assign(create->extension, create->extension + 1);
-      ++g_fake.alive;
-      *decoder = &g_fake;
-      return int32_t{kCodecOk};
-    },
-    [](void*, POST_DECODE_CALLBACK callback, void* user) {
-      g_fake.callback = callback;
-      g_fake.user = user;
-      return int32_t{kCodecOk};
-    },
-    [](void* decoder, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record) {
-      if (g_fake.result == int32_t{kCodecOk}) g_painter.Paint(record);
-      record->frame_info[0] = g_painter.fields;
-      g_fake.callback(g_fake.result, record, decoder, 0, g_fake.user);
-      return g_fake.result;
-    },
-    [](void*) { return int32_t{kCodecOk}; },
-    [](void*) {
-      --g_fake.alive;
-      return int32_t{kCodecOk};
-    },
-    [](const uint8_t*, uint32_t, _VEK_VIDEO_INFORMATION_STRU* info) {
-      info->width = g_fake.width;
-      info->height = g_fake.height;
-      std::memcpy(info->extension, g_fake.words, 10 * sizeof(uint32_t));
-      return int32_t{kCodecOk};
-    },
-};
-
-struct Answer {
-  int32_t output = -1;
-  _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ info = {};
-  static void Keep(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* info, void* user) {
-    *static_cast<Answer*>(user) = {output, *info};
-  }
-};
-
 TEST(Hevc, GivesEightBitsAndTheCroppedPicture) {
-  static constexpr HevcLibrary library = {kThreaded,
-                                          [](const uint8_t*, uint32_t, _VEK_VIDEO_INFORMATION_STRU* info) {
-                                            info->extension[1] = 0;
-                                            return int32_t{kCodecOk};
-                                          },
-                                          [](void*) {
-                                            ++g_fake.resets;
-                                            return int32_t{kCodecOk};
-                                          }};
-  g_fake = {};
-  g_fake.width = 200;
-  g_fake.height = 136;
-  g_fake.words[0] = 10;
-  g_fake.words[2] = 4;
-  g_fake.words[3] = 1;
-  g_fake.words[5] = 2;
-  g_fake.words[6] = 6;
-  g_fake.words[7] = 4;
-  g_fake.words[8] = 4;
-  g_painter = {200, 136, 2, 4};
-  g_painter.sample_bits = 10;
-  Bytes key_frame = {0, 0, 0, 1, 0x42, 1, 5, 0, 0, 0, 1, 0x44, 1, 5, 0, 0, 0, 1, 0x26, 1};
-  ROZAR265Udiruvu decoder(library);
-  _ZR_VDEC_VIDEO_INFO_STR_ info = {};
-  EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 20, &info), 0);
-  EXPECT_EQ(info.high_bit_depth, 1u);
-  Answer answer;
-  const _ZR_VDEC_INIT_INFO_STR_ init = {200, 136, 0, 0};
-  ASSERT_EQ(decoder.InitDecoder(&init, 1, Answer::Keep, &answer), kVdecOk);
-  EXPECT_EQ(g_fake.extension[0], 4u);
-  Frame frame(200, 136, kFrameI, 2);
-  _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
-  uint32_t pictures;
-  EXPECT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecOk);
-  EXPECT_EQ(answer.output, kVdecPicture);
-  EXPECT_EQ(answer.info.width, 192u);
-  EXPECT_EQ(answer.info.height, 128u);
-  ExpectPicture(frame.Picture(), 192, 128);
+  Driven<ROZAR265Udiruvu> hevc(GetHevcLibrary());
+  EXPECT_EQ(hevc.Check(KeyFrame("cropped.265")), 0);
+  EXPECT_EQ(hevc.info.high_bit_depth, 1u);
+  ASSERT_EQ(hevc.Init(200, 136), kVdecOk);
+  hevc.ExpectPicture(KeyFrame("cropped.265"), 192, 128, Judged("cropped.265"));
 
   // Without a crop too the picture is smaller than the samples that the codec wrote.
-  std::fill(g_fake.words + 5, g_fake.words + 9, 0);
-  EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 20, &info), 0);
-  EXPECT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecOk);
-  EXPECT_EQ(answer.info.width, 200u);
-  EXPECT_TRUE(answer.info.size_changed);
+  EXPECT_EQ(hevc.Check(KeyFrame("ten_bits.265")), 0);
+  hevc.ExpectPicture(KeyFrame("ten_bits.265"), 200, 136, Judged("ten_bits.265"));
 
   // A key frame without parameter sets changes nothing, another bit depth asks for a new instance.
-  EXPECT_EQ(decoder.CheckSpecData(key_frame.data() + 14, 6, &info), 0);
-  EXPECT_EQ(info.high_bit_depth, 1u);
-  g_fake.words[0] = 8;
-  g_fake.words[3] = 0;
-  EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 20, &info), 1);
+  EXPECT_EQ(hevc.Check(UnitsOf(KeyFrame("ten_bits.265")).back()), 0);
+  EXPECT_EQ(hevc.info.high_bit_depth, 1u);
+  EXPECT_EQ(hevc.Check(KeyFrame("eight_bits.265")), 1);
+}
 
-  g_fake.result = static_cast<int32_t>(kCodecFatal);
-  EXPECT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecOk);
-  EXPECT_EQ(answer.output, kVdecStreamError);
-  EXPECT_EQ(g_fake.resets, 1);
+TEST(Hevc, GivesUpWhatRefersToAFailedPicture) {
+  static int resets;
+  resets = 0;
+  HevcLibrary watched = GetHevcLibrary();
+  watched.reset = [](void* decoder) { return ++resets, GetHevcLibrary().reset(decoder); };
+  Driven<ROZAR265Udiruvu> hevc(watched);
+  const ByteString key = KeyFrame("eight_bits.265");
+  EXPECT_EQ(hevc.Check(key), 0);
+  ASSERT_EQ(hevc.Init(200, 136), kVdecOk);
+  EXPECT_EQ(hevc.Decode(FirstHalf(key)), kVdecOk);
+  EXPECT_EQ(hevc.answer, kVdecStreamError);
+  EXPECT_EQ(resets, 1);
+}
+
+// The video parameter set comes once. An outdated sequence parameter set might not fit a new instance.
+TEST(Hevc, TellsWhichParameterSetsAKeyFrameLacks) {
+  Driven<ROZAR265Udiruvu> hevc(GetHevcLibrary());
+  const auto lacks = [&](const ByteString& key) {
+    hevc.Check(key);
+    return Joined({hevc.info.headers});
+  };
+  const auto first = UnitsOf(KeyFrame("ten_bits.265"));
+  const ByteString &video_set = first[0], &slice = first.back();
+  const ByteString next_sequence = UnitsOf(KeyFrame("cropped.265"))[1];
+  EXPECT_EQ(lacks(Joined({video_set, first[1], slice})), ByteString());
+  EXPECT_EQ(lacks(Joined({next_sequence, slice})), video_set);
+  EXPECT_EQ(lacks(slice), Joined({video_set, next_sequence}));
 }
 
 TEST(H264, AnswersForEveryFrameThatTheCodecTook) {
-  static constexpr AvcLibrary library = {kThreaded, Accept,
-                                         [](void*, int32_t, uint8_t** record) { return GetRecord(nullptr, record); }};
-  g_fake = {};
-  g_fake.width = 720;
-  g_fake.height = 576;
-  g_fake.words[4] = 1;
-  g_painter = {720, 576};
-  const Bytes key_frame = {0, 0, 0, 1, 0x67, 5, 5, 0, 0, 1, 0x65, 1, 1};
-  _ZR_VDEC_VIDEO_INFO_STR_ info = {};
-  Answer answer;
+  static int alive;
+  AvcLibrary watched = GetAvcLibrary();
+  watched.create = [](_VIDEO_DECODER_CREATE_PARAM_STRU* create, void** decoder) {
+    return ++alive, GetAvcLibrary().create(create, decoder);
+  };
+  watched.wait_and_destroy = [](void* decoder) { return --alive, GetAvcLibrary().wait_and_destroy(decoder); };
+  const ByteString key = writers::ReadElementaryStream(TEST_DATA_DIR "/avc/watermark_chroma.264")[0].data;
+  const auto units = UnitsOf(key);
+  const auto fields = UnitsOf(KeyFrame("small_fields.264"));
   {
-    CAVC264Decoder decoder(library);
-    EXPECT_EQ(decoder.CheckSpecData(key_frame.data() + 7, 6, &info), kVdecCodec);
-    EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 13, &info), 1);
-    EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 13, &info), 0);
-    EXPECT_EQ(decoder.CheckSpecData(key_frame.data() + 7, 6, &info), 0);
-    EXPECT_EQ(info.width, 720u);
-    const _ZR_VDEC_INIT_INFO_STR_ init = {720, 576, 0, 0};
-    Frame frame(720, 576);
-    _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
-    uint32_t pictures;
-    EXPECT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecNoInstance);
-    ASSERT_EQ(decoder.InitDecoder(&init, 1, Answer::Keep, &answer), kVdecOk);
-    ASSERT_EQ(decoder.InitDecoder(&init, 1, Answer::Keep, &answer), kVdecOk);
-    EXPECT_EQ(g_fake.alive, 1);
+    Driven<CAVC264Decoder> h264(watched);
+    EXPECT_EQ(h264.Check(units.back()), kVdecCodec);
+    EXPECT_EQ(h264.Check(key), 1);
+    EXPECT_EQ(h264.Check(key), 0);
+    EXPECT_EQ(h264.Check(units.back()), 0);
+    EXPECT_EQ(h264.info.width, 96u);
+    EXPECT_EQ(h264.Decode(key), kVdecNoInstance);
+    ASSERT_EQ(h264.Init(96, 64), kVdecOk);
+    ASSERT_EQ(h264.Init(96, 64), kVdecOk);
+    EXPECT_EQ(alive, 1);
 
-    struct Case {
-      uint32_t result;
-      int32_t output;
-    };
-    for (const Case& c : {Case{kCodecOk, kVdecPicture}, Case{0, kVdecNothing}, Case{kCodecDamagedData, kVdecDamaged},
-                          Case{kCodecFatal, kVdecStreamError}}) {
-      g_fake.result = static_cast<int32_t>(c.result);
-      EXPECT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecOk);
-      EXPECT_EQ(answer.output, c.output);
-      EXPECT_EQ(answer.info.watermark_length, c.result == kCodecOk ? 14u : 0u);
+    const struct {
+      ByteString frame;
+      int32_t answer;
+      ByteString watermark = {};
+    } cases[] = {{key, kVdecPicture, {'s', 'i', 'g', 'n'}},
+                 {Joined({units[0], units[1]}), kVdecNothing},
+                 {FirstHalf(key), kVdecDamaged},
+                 {Joined({fields[0], fields[1], fields[2]}), kVdecStreamError}};
+    for (const auto& c : cases) {
+      EXPECT_EQ(h264.Decode(c.frame), kVdecOk);
+      EXPECT_EQ(h264.answer, c.answer);
+      EXPECT_EQ(h264.watermark, c.watermark);
     }
-    g_fake.words[4] = 4;  // more references than the instance has room for
-    EXPECT_EQ(decoder.CheckSpecData(key_frame.data(), 13, &info), 1);
+    EXPECT_EQ(h264.Check(KeyFrame("many_references.264")), 1);
   }
-  EXPECT_EQ(g_fake.alive, 0);
+  EXPECT_EQ(alive, 0);
 }
 
 TEST(H264, MakesOnePictureOfTwoFields) {
-  static constexpr AvcLibrary library = {kThreaded, Accept, [](void*, int32_t, uint8_t**) { return 0; }};
-  for (const uint32_t width : {352u, 704u}) {
-    const uint32_t height = width == 352 ? 288 : 576;
-    g_fake = {};
-    g_painter = {width, height};
-    g_painter.fields = true;
-    CAVC264Decoder decoder(library);
-    Answer answer;
-    const _ZR_VDEC_INIT_INFO_STR_ init = {width, height, 0, 0};
-    ASSERT_EQ(decoder.InitDecoder(&init, 1, Answer::Keep, &answer), kVdecOk);
-    Frame frame(width, height);
-    _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
-    uint32_t pictures;
-    ASSERT_EQ(decoder.DecodeOneFrame(&frame.info, &output, &pictures), kVdecOk);
-    ASSERT_EQ(answer.output, kVdecPicture);
-    if (width == 352) {
-      ExpectPicture(frame.Picture(), width, height);
-      continue;
-    }
-    // The deinterlacer keeps the lines of the first field and makes those of the second.
-    bool made = false;
-    for (uint32_t y = 0; y < height; ++y) {
-      for (uint32_t x = 0; x < width; ++x) {
-        const bool same = frame.Picture()[y * width + x] == Sample(0, x, y);
-        if (y % 2 == 0) {
-          ASSERT_TRUE(same) << x << ", " << y;
-        }
-        made = made || !same;
-      }
-    }
-    EXPECT_TRUE(made);
-  }
+  Driven<CAVC264Decoder> h264(GetAvcLibrary());
+  h264.Check(KeyFrame("small_fields.264"));
+  ASSERT_EQ(h264.Init(96, 64), kVdecOk);
+  h264.ExpectPicture(KeyFrame("small_fields.264"), 96, 64, Judged("small_fields.264"));
+
+  // The deinterlacer keeps the lines of the first field and makes those of the second.
+  h264.Check(KeyFrame("large_fields.264"));
+  ASSERT_EQ(h264.Init(704, 480), kVdecOk);
+  ASSERT_EQ(h264.Decode(KeyFrame("large_fields.264")), kVdecOk);
+  ASSERT_EQ(h264.answer, kVdecPicture);
+  const ByteString picture = h264.Picture();
+  EXPECT_NE(Md5(picture), Judged("large_fields.264"));
+  ByteString first_field;
+  for (size_t row = 0; row < 480; row += 2) first_field.Add(std::span(picture).subspan(row * 704, 704));
+  EXPECT_EQ(Md5(first_field), Judged("large_fields.264.top"));
 }
 
 TEST(VideoDecoderManager, KnowsItsCodecs) {

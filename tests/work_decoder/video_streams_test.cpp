@@ -5,6 +5,7 @@
 
 #include "tests/work_decoder/h264_file.h"
 #include "tests/work_decoder/recording_stage.h"
+#include "tests/writers/ElementaryStream.h"
 
 // Real H.264 streams through the decode module and the codec.
 
@@ -116,6 +117,32 @@ TEST(VideoDecoder, GivesPulledPicturesToTheCaller) {
   }
 }
 
+// Its headers leave open whether B pictures come, so a recording of it holds pictures back: also across the place
+// where its order counts begin anew.
+TEST(VideoDecoder, ShowsALivePictureAtOnceWhileNothingTellsOfBPictures) {
+  const auto frames = writers::ReadElementaryStream(TEST_DATA_DIR "/clips/resets.264");
+  std::ifstream sums(TEST_DATA_DIR "/clips/resets.264.sums");
+  const std::vector<uint32_t> expected(std::istream_iterator<uint32_t>(sums >> std::hex), {});
+  for (const bool live : {true, false}) {
+    RecordingStage stage;
+    stage.live = live;
+    const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
+    for (const writers::ElementaryFrame& frame : frames) {
+      H264File::Frame pushed = {frame.data};
+      pushed.record.frame_interval = 40;
+      RENDER_PARA& description = pushed.record.frame;
+      description.type = frame.type == 'I' ? kFrameI : kFrameP;
+      description.width = 96;
+      description.height = 64;
+      description.time_stamp = 40 * frame.place;
+      ASSERT_EQ(Push(*decoder, pushed), MP_OK);
+      EXPECT_EQ(stage.Outputs().size() == frame.place + 1, live) << frame.place;
+    }
+    Finish(*decoder);
+    EXPECT_EQ(Checksums(stage.Outputs()), expected);
+  }
+}
+
 // Pictures of the old size that still wait come first, then those of the new size.
 TEST(VideoDecoder, GoesOnWithAnotherPictureSize) {
   for (const float frame_rate : {25.0f, 60.0f}) {
@@ -133,6 +160,49 @@ TEST(VideoDecoder, GoesOnWithAnotherPictureSize) {
     expected.insert(expected.end(), second.checksums.begin(), second.checksums.end());
     EXPECT_EQ(Checksums(stage.Outputs()), expected);
   }
+}
+
+// Encoders may code any picture without prediction. Its type is all that the module sees of that.
+TEST(VideoDecoder, DoesNotBeginAnewAtAnIPictureThatIsShownEarly) {
+  H264File file("reordered", 176, 144);
+  RecordingStage stage;
+  const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
+  for (auto& frame : file.frames) {
+    if (frame.record.frame_type == kFrameB) frame.record.frame_type = frame.record.frame.type = kFrameI;
+    ASSERT_EQ(Push(*decoder, frame), MP_OK);
+  }
+  Finish(*decoder);
+  EXPECT_EQ(Checksums(stage.Outputs()), file.checksums);
+}
+
+// As a sample description holds them: all in front of the first picture.
+TEST(VideoDecoder, TakesCropAndOrderFromTheSetThatIsUsed) {
+  H264File files[] = {{"other_sets", 176, 144}, {"reordered", 176, 144}};
+  Bytes sets;
+  std::vector<uint32_t> expected;
+  for (H264File& file : files) {
+    for (auto& frame : file.frames) {
+      frame.record.frame.time_stamp += 40 * static_cast<uint32_t>(expected.size());
+      Bytes rest;
+      for (size_t at = zelvo::FindStartCode(frame.data), next; at < frame.data.size(); at = next) {
+        next = zelvo::FindStartCode(frame.data, at + 3);
+        const int type = frame.data[at + 3] & 31;
+        Bytes& to = type == 7 || type == 8 ? sets : rest;
+        to.insert(to.end(), frame.data.data() + at, frame.data.data() + next);
+      }
+      frame.data = rest;
+    }
+    expected.insert(expected.end(), file.checksums.begin(), file.checksums.end());
+  }
+  Bytes& first = files[0].frames[0].data;
+  first.insert(first.begin(), sets.begin(), sets.end());
+  RecordingStage stage;
+  const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
+  for (H264File& file : files) {
+    for (auto& frame : file.frames) ASSERT_EQ(Push(*decoder, frame), MP_OK);
+  }
+  Finish(*decoder);
+  EXPECT_EQ(Checksums(stage.Outputs()), expected);
 }
 
 // What refers to a damaged frame isn't shown; the next key frame plays again.

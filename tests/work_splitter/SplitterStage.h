@@ -54,7 +54,8 @@ class SplitterStage : public ISplitterStage {
       waiting_.erase(waiting_.begin(), waiting_.end() - static_cast<ptrdiff_t>(left));
       if (result == MP_OK) splitter->InputDataToList();
       if (result == MP_OK || result == MP_E_SPLIT) splitter->OutputFrameData();
-      if (result == MP_E_NEED_MORE_DATA || left == length) return;
+      // A frame that only the next packet finishes takes no byte.
+      if (result == MP_E_NEED_MORE_DATA || (result != MP_OK && left == length)) return;
     }
   }
 

@@ -16,8 +16,10 @@ ByteString& Descriptor(ByteString& out, uint8_t tag, const ByteString& body) {
 }
 
 // A 33-bit stamp in the five bytes of a PES header.
-void Stamp(ByteString& out, uint64_t pts) {
-  out.Big(0x20 | (pts >> 30 & 7) << 1 | 1, 1).Big((pts >> 15 & 0x7FFF) << 1 | 1, 2).Big((pts & 0x7FFF) << 1 | 1, 2);
+void Stamp(ByteString& out, uint64_t kind, uint64_t pts) {
+  out.Big(kind << 4 | (pts >> 30 & 7) << 1 | 1, 1)
+      .Big((pts >> 15 & 0x7FFF) << 1 | 1, 2)
+      .Big((pts & 0x7FFF) << 1 | 1, 2);
 }
 
 }  // namespace
@@ -45,7 +47,7 @@ ByteString VideoDescriptor(const MakerInfo& i) {
   body.Fill(0, 4)
       .Big(i.width, 2)
       .Big(i.height, 2)
-      .Big(i.b_pictures << 5 | 0x10 | (i.smart ? 8 : 0), 1)
+      .Big(i.b_pictures << 5 | (i.layered ? 0 : 0x10) | (i.smart ? 8 : 0), 1)
       .Big(0, 1)
       .Big(0xFF, 1);
   return Descriptor(out, 0x42, body.Big(i.frame_ticks << 1 | 1, 3));
@@ -66,12 +68,13 @@ ByteString WritePes(uint8_t stream_id, std::span<const uint8_t> payload, const P
     const auto part = payload.first(std::min(kMost, payload.size()));
     payload = payload.subspan(part.size());
     // The last byte is the recorders' own: bits that are inverted, the lowest for the end of a frame.
-    const size_t header = (stamped ? 5 : 0) + 1;
+    const size_t header = (!stamped ? 0 : options.dts ? 10 : 5) + 1;
     out.Big(1, 3).Big(stream_id, 1).Big(3 + header + part.size(), 2);
     // Priority for video, and alignment where a frame begins; B pictures have neither.
     const int flags = options.b_picture ? 0 : stamped ? 0xC : 8;
-    out.Big(0x80 | options.scrambling << 4 | flags, 1).Big(stamped ? 0x80 : 0, 1).Big(header, 1);
-    if (stamped) Stamp(out, pts);
+    out.Big(0x80 | options.scrambling << 4 | flags, 1).Big(!stamped ? 0 : options.dts ? 0xC0 : 0x80, 1).Big(header, 1);
+    if (stamped) Stamp(out, options.dts ? 3 : 2, pts);
+    if (stamped && options.dts) Stamp(out, 1, *options.dts);
     out.Big(options.frame_end && payload.empty() ? 0xFE : 0xFF, 1).Add(part);
     stamped = false;
   } while (!payload.empty());
@@ -108,22 +111,38 @@ ByteString WriteProgramMap(const ByteString& descriptors, const std::vector<MapE
   return out.Fill(0, 4);
 }
 
-TransportStreamWriter::TransportStreamWriter(const ByteString& descriptors, const std::vector<MapEntry>& streams) {
-  ByteString programs, map;
-  programs.Big(1, 2).Big(0xC10000, 3).Big(1, 2).Big(0xE000 | kMapPid, 2);
-  Section(0, programs);
-  map.Big(1, 2).Big(0xC10000, 3).Big(0xE000 | streams[0].pid, 2).Big(0xF000 | descriptors.size(), 2).Add(descriptors);
+TransportStreamWriter::TransportStreamWriter(const ByteString& descriptors, const std::vector<MapEntry>& streams,
+                                             uint16_t program, uint16_t programs) {
+  const auto map_pid = [](int number) { return static_cast<uint16_t>(kMapPid + 1 - number); };
+  ByteString list, map;
+  list.Big(1, 2).Big(0xC10000, 3);
+  for (uint16_t number = 1; number <= programs; ++number) list.Big(number, 2).Big(0xE000 | map_pid(number), 2);
+  Section(0, list);
+  map.Big(program, 2)
+      .Big(0xC10000, 3)
+      .Big(0xE000 | streams[0].pid, 2)
+      .Big(0xF000 | descriptors.size(), 2)
+      .Add(descriptors);
   for (const MapEntry& stream : streams) {
     map.Big(stream.stream_type, 1).Big(0xE000 | stream.pid, 2).Big(0xF000 | stream.descriptors.size(), 2);
     map.Add(stream.descriptors);
   }
-  Section(kMapPid, map);
+  Section(map_pid(program), map);
 }
 
 void TransportStreamWriter::Section(uint16_t pid, ByteString section) {
   ByteString out;
   out.Big(0, 1).Big(pid == 0 ? 0 : 2, 1).Big(0xB000 | (section.size() + 4), 2).Add(section.Fill(0, 4));
   Packets(pid, out);
+}
+
+void TransportStreamWriter::Pes(uint16_t pid, const ByteString& pes) {
+  for (std::span<const uint8_t> left(pes); !left.empty();) {
+    const size_t told = left.size() >= 6 ? size_t{left[4]} * 256 + left[5] : 0;
+    const size_t length = told == 0 ? left.size() : std::min(6 + told, left.size());
+    Packets(pid, ByteString().Add(left.first(length)));
+    left = left.subspan(length);
+  }
 }
 
 void TransportStreamWriter::Packets(uint16_t pid, const ByteString& unit) {
@@ -148,22 +167,30 @@ ByteString WriteLoosely(uint32_t system_format, uint16_t codec, const std::vecto
   if (with_sound) streams.push_back({0x90, 0xC0, 0x102, {}});
   ByteString program = WritePack(0, 0).Add(WriteProgramMap({}, streams));
   TransportStreamWriter transport({}, streams);
-  const auto add = [&](const MapEntry& stream, const ByteString& data, std::optional<uint64_t> pts) {
-    const ByteString pes = WritePes(stream.stream_id, data, {.pts = pts});
+  const auto add = [&](const MapEntry& stream, const ByteString& data, const PesOptions& stamps) {
+    const ByteString pes = WritePes(stream.stream_id, data, stamps);
     is_program ? void(program.Add(pes).Add(WritePack(0, 0))) : transport.Pes(stream.pid, pes);
   };
   ByteString packet;
-  std::optional<uint64_t> pts;
+  PesOptions stamps;
   uint64_t sound_time = kStart;
   const auto finish_packet = [&] {
-    add(streams[0], std::exchange(packet, {}), std::exchange(pts, std::nullopt));
-    if (with_sound) add(streams[1], ByteString(160, 0xD5), std::exchange(sound_time, sound_time + kFrame / 2));
+    add(streams[0], std::exchange(packet, {}), std::exchange(stamps, {}));
+    if (with_sound) add(streams[1], ByteString(160, 0xD5), {.pts = std::exchange(sound_time, sound_time + kFrame / 2)});
   };
+  // Frames are decoded early enough for the one that is shown soonest after that.
+  uint64_t lead = 0;
+  for (size_t i = 1; i < frames.size(); ++i) {
+    if (frames[i].type == 'B' && frames[i].place < i) lead = std::max<uint64_t>(lead, i - frames[i].place);
+  }
   size_t offset = 0;
   for (const ElementaryFrame& frame : frames) {
+    const uint64_t dts = kStart + (static_cast<uint64_t>(&frame - frames.data()) - lead) * kFrame;
     for (size_t i = 0; i < frame.data.size(); ++i, ++offset) {
       if (!packet.empty() && begins_packet(offset)) finish_packet();
-      if (i == 0 && !pts) pts = kStart + frame.place * kFrame;
+      if (i == 0 && !stamps.pts) {
+        stamps = {.pts = kStart + frame.place * kFrame, .dts = lead ? std::optional(dts) : std::nullopt};
+      }
       packet.push_back(frame.data[i]);
     }
   }

@@ -15,6 +15,7 @@ struct MakerInfo {
   uint32_t width = 176, height = 144;
   uint32_t frame_ticks = 3600;  // 1/90,000 s
   bool smart = false;
+  bool layered = false;
   uint32_t channels = 1, sample_rate = 8000, bit_rate = 64000;
   uint32_t version = 2;     // of the descriptors
   uint32_t b_pictures = 0;  // behind each other one
@@ -28,6 +29,7 @@ struct PesOptions {
   uint32_t scrambling = 0;
   bool frame_end = false;
   bool b_picture = false;
+  std::optional<uint64_t> dts = std::nullopt;
 };
 // Frames longer than a packet may be are split, and only the first packet has the time stamp.
 ByteString WritePes(uint8_t stream_id, std::span<const uint8_t> payload, const PesOptions& options);
@@ -48,8 +50,11 @@ ByteString WriteProgramMap(const ByteString& descriptors, const std::vector<MapE
 // Packets of one program with its tables.
 class TransportStreamWriter {
  public:
-  TransportStreamWriter(const ByteString& descriptors, const std::vector<MapEntry>& streams);
-  void Pes(uint16_t pid, const ByteString& pes) { Packets(pid, pes); }
+  // program: its number, among so many that are listed.
+  TransportStreamWriter(const ByteString& descriptors, const std::vector<MapEntry>& streams, uint16_t program = 1,
+                        uint16_t programs = 1);
+  // Of a long frame there are several in a row, and each begins a unit.
+  void Pes(uint16_t pid, const ByteString& pes);
   const ByteString& Bytes() const { return bytes_; }
 
  private:

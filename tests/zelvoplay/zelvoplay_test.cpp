@@ -29,6 +29,8 @@ TEST(Zelvoplay, SaysWhatItPlayedOrWhyNot) {
   } cases[] = {
       {"--pictures /dev/null plain.mp4", 0, "pictures 50 352x288, sound 0 ms\n"},
       {"--stream --pictures /dev/null reordered.ts", 0, "pictures 50 352x288, sound 0 ms\n"},
+      {"--pictures /dev/null ../order/ten_bits.mp4", 1,
+       "frames were lost: the video can't be decoded at 0 ms\nnothing in ../order/ten_bits.mp4 could be decoded\n"},
       {"--pictures /dev/null none", 1, "cannot read none\n"},
       {"--stream --pictures /dev/null .", 1, "cannot read .\n"},
       {"--pictures /dev/null make.sh", 1, "cannot open make.sh: its format is not supported\n"},

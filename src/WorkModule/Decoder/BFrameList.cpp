@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
-#include <new>
 #include <utility>
 
 namespace {
@@ -44,22 +43,19 @@ bool CBFrameList::InputData(DecodedPicture& picture) {
   if (picture.reordering != learnt_.announced) learnt_ = {picture.reordering};
   // Too late for its place: it is shown all the same, and the next of its kind is waited for.
   const bool late = last_count_ && !picture.order.skipped && Distance(*last_count_, picture.order.count) < 0;
-  if (late || (picture.order.skipped && waiting_.empty())) learnt_.depth = std::min(Depth() + 1, kDeepest);
+  if (late) learnt_.depth = std::min(Depth() + 1, kDeepest);
+  if (picture.order.skipped && picture.reordering.possible > 0) learnt_.depth = std::max(learnt_.depth, 1u);
 
   if (waiting_.empty() && ready_.empty() && (picture.order.skipped || DepthFor(picture) == 0)) {
     Leave(picture);
     return false;
   }
-  try {
-    if (free_.empty()) free_.emplace_back();
-  } catch (const std::bad_alloc&) {
-    return false;
-  }
+  if (free_.empty()) free_.emplace_back();
   std::swap(free_.front(), picture);
   waiting_.splice(waiting_.end(), free_, free_.begin());
   Sort();
   while (!waiting_.empty() && (waiting_.front().order.skipped || waiting_.size() > DepthFor(waiting_.front()))) {
-    if (waiting_.size() > Depth() + 1 && learnt_.depth == 0) learnt_.misleading = true;
+    if (learnt_.depth == 0) learnt_.misleading = std::max(learnt_.misleading, GapBefore(waiting_.front()));
     Leave(waiting_.front());
     ready_.splice(ready_.end(), waiting_, waiting_.begin());
   }
@@ -95,16 +91,22 @@ uint32_t CBFrameList::Depth() const {
   return std::max(learnt_.depth, announced.is_stated || live_ ? announced.stated : announced.possible);
 }
 
-// More wait when a gap in front of the next one says that others are to come.
-uint32_t CBFrameList::DepthFor(const DecodedPicture& next) const {
-  const Reordering& announced = learnt_.announced;
-  const uint32_t depth = Depth();
-  if (!last_time_ || depth >= announced.possible || (learnt_.misleading && learnt_.depth == 0)) return depth;
+// A step of 2 is a gap too where counts rise by 1: only the time tells.
+CBFrameList::Gap CBFrameList::GapBefore(const DecodedPicture& next) const {
+  if (!last_time_ || next.order.skipped) return Gap::kNone;
   const int32_t step = last_count_ ? Distance(*last_count_, next.order.count) : kUsualStep;
-  if (step > kUsualStep) return announced.possible;
+  if (step > kUsualStep) return Gap::kInCounts;
   const int64_t ms = Distance(*last_time_, next.description.time_stamp);
-  const bool leaps = step == kUsualStep && 2 * ms > 3 * int64_t{next.frame_interval};
-  return leaps && !announced.is_stated ? depth + 1 : depth;
+  const bool leaps = 2 * ms > 3 * int64_t{next.frame_interval};
+  return leaps && step == kUsualStep && !learnt_.announced.is_stated ? Gap::kInTime : Gap::kNone;
+}
+
+uint32_t CBFrameList::DepthFor(const DecodedPicture& next) const {
+  const uint32_t depth = Depth();
+  const uint32_t possible = learnt_.announced.possible;
+  const Gap gap = GapBefore(next);
+  if (depth >= possible || gap <= (learnt_.depth == 0 ? learnt_.misleading : Gap::kNone)) return depth;
+  return gap == Gap::kInCounts ? possible : depth + 1;
 }
 
 void CBFrameList::Leave(const DecodedPicture& next) {

@@ -33,6 +33,7 @@ class CBFrameList {
   void SetLive(bool live) { live_ = live; }
 
   // Takes the picture and leaves another block in its place. False: it needn't wait, and stays with the caller.
+  // Throws std::bad_alloc.
   bool InputData(DecodedPicture& picture);
   // The next picture; null while later ones may come before it.
   DecodedPicture* Next();
@@ -48,16 +49,19 @@ class CBFrameList {
   void ClearList();
 
  private:
+  // In front of a picture: a sign that others are to come. The weaker one first.
+  enum class Gap { kNone, kInTime, kInCounts };
   // What the stream has shown of itself, whatever its headers say.
   struct Learnt {
     Reordering announced;
     uint32_t depth = 0;
-    bool misleading = false;  // it had gaps that no picture came to fill
+    Gap misleading = Gap::kNone;  // it had such a gap, and no picture came to fill it
   };
 
   bool Restarts(const DecodedPicture& picture) const;
   void Sort();
   uint32_t Depth() const;
+  Gap GapBefore(const DecodedPicture& next) const;
   uint32_t DepthFor(const DecodedPicture& next) const;
   void Leave(const DecodedPicture& next);
 

@@ -1,11 +1,9 @@
-#include <new>
-
 #include "common/Stages.h"
 #include "src/WorkModule/Decoder/VekIntelDec.h"
 #include "src/WorkModule/Decoder/ZRADecoder.h"
 #include "src/WorkModule/Decoder/ZRVDecoder.h"
 
-std::shared_ptr<IDecoder> CreateDecoder(IDecoderStage* stage, uint32_t codec, uint32_t channel, int port) try {
+std::shared_ptr<IDecoder> CreateDecoder(IDecoderStage* stage, uint32_t codec, uint32_t channel, int port) {
   switch (KindOfCodec(codec)) {
     case CodecKind::kVideo:
       return std::make_shared<CZRVDecoder>(stage, channel, codec, port);
@@ -16,6 +14,4 @@ std::shared_ptr<IDecoder> CreateDecoder(IDecoderStage* stage, uint32_t codec, ui
     default:
       return nullptr;
   }
-} catch (const std::bad_alloc&) {
-  return nullptr;
 }

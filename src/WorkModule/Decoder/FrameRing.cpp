@@ -1,10 +1,13 @@
 #include "src/WorkModule/Decoder/FrameRing.h"
 
+#include <utility>
+
 PictureSlot* FrameRing::Reserve(uint64_t* ticket) {
   CMPLock lock(mutex_);
   if (submitted_ - released_ >= length_) return nullptr;
   *ticket = generation_;
   PictureSlot& slot = At(submitted_++);
+  if (!slot.picture.Data() && spare_count_ > 0) std::swap(slot.picture, spare_blocks_[--spare_count_]);
   slot.pictures = slot.next = slot.watermark_length = 0;
   slot.placed = false;
   slot.surface = nullptr;
@@ -28,7 +31,7 @@ void FrameRing::Complete() {
 
 void FrameRing::GiveUp() {
   CMPLock lock(mutex_);
-  completed_ = submitted_;
+  given_up_ = completed_ = submitted_;
 }
 
 PictureSlot* FrameRing::Oldest() {
@@ -38,7 +41,14 @@ PictureSlot* FrameRing::Oldest() {
 
 void FrameRing::Release() {
   CMPLock lock(mutex_);
-  if (released_ < completed_) ++released_;
+  if (released_ == completed_) return;
+  if (released_ >= given_up_) Recycle(At(released_).picture);
+  ++released_;
+}
+
+void FrameRing::Recycle(GrowingBuffer& block) {
+  CMPLock lock(mutex_);
+  if (block.Data() && spare_count_ < kSlots) std::swap(block, spare_blocks_[spare_count_++]);
 }
 
 uint32_t FrameRing::Pending() {
@@ -55,7 +65,7 @@ void FrameRing::Drop() {
 
 void FrameRing::Reset(uint32_t length) {
   CMPLock lock(mutex_);
-  submitted_ = completed_ = released_ = 0;
+  submitted_ = completed_ = released_ = given_up_ = 0;
   length_ = length;
   ++generation_;
 }
@@ -63,4 +73,6 @@ void FrameRing::Reset(uint32_t length) {
 void FrameRing::ReleaseBuffers() {
   CMPLock lock(mutex_);
   for (PictureSlot& slot : slots_) slot = {};
+  spare_blocks_ = {};
+  spare_count_ = 0;
 }

@@ -37,6 +37,8 @@ class FrameRing {
   // The oldest finished slot, or null.
   PictureSlot* Oldest();
   void Release();
+  // Takes the block of a picture that is gone, for the next frame.
+  void Recycle(GrowingBuffer& block);
 
   // Slots in use.
   uint32_t Pending();
@@ -51,10 +53,14 @@ class FrameRing {
 
   CMPMutex mutex_;
   std::array<PictureSlot, kSlots> slots_;
+  // If each slot kept its own, all would be resident, however few are in use at a time.
+  std::array<GrowingBuffer, kSlots> spare_blocks_;
+  uint32_t spare_count_ = 0;
   uint32_t length_ = kSlots;
   // Counted since the last reset.
   uint64_t submitted_ = 0;
   uint64_t completed_ = 0;
   uint64_t released_ = 0;
+  uint64_t given_up_ = 0;  // the codec may still be writing to the slots before it
   uint64_t generation_ = 0;
 };

@@ -118,9 +118,7 @@ uint32_t CZRADecoder::InitDecoder(uint32_t bit_rate) {
   if (IsPcm(codec_)) return MP_OK;
   const uint32_t decoder = DecoderOf(codec_);
   if (decoder == 0) return MP_E_PARAMETER;
-  const uint32_t made = ZR_ADEC_CreateHandle(decoder, &decoder_);
-  if (made == kAdecNotSupported) return MP_E_NOT_SUPPORTED;
-  if (made != kAdecOk) return MP_E_NO_MEMORY;
+  if (ZR_ADEC_CreateHandle(decoder, &decoder_) != kAdecOk) return MP_E_NO_MEMORY;
   if (ZR_ADEC_InitDecoder(decoder_, static_cast<int32_t>(bit_rate)) == kAdecOk) return MP_OK;
   ZR_ADEC_DestroyHandle(decoder_);
   decoder_ = nullptr;
@@ -132,7 +130,7 @@ uint32_t CZRADecoder::ADecodeFrame(const uint8_t* data, uint32_t length) {
   if (length > kLongestFrame && !IsPacked(codec_)) return MP_E_DECODE;
   sound_ = {};
   if (IsPcm(codec_)) {
-    if (!copy_.Reserve(length)) return MP_E_DECODE;
+    if (!copy_.Reserve(length)) return MP_E_NO_MEMORY;
     std::memcpy(copy_.Data(), data, length);
     sound_.pcm = copy_.Data();
     sound_.length = length;
@@ -140,7 +138,9 @@ uint32_t CZRADecoder::ADecodeFrame(const uint8_t* data, uint32_t length) {
   }
   const _ZR_ADEC_DECODE_INPUT_INFO_STR_ in = {data, length};
   _ZR_ADEC_DECODE_OUTPUT_INFO_STR_ out = {};
-  if (ZR_ADEC_DecodeOneFrame(decoder_, &in, &out) != kAdecOk) return MP_E_DECODE;
+  if (const uint32_t result = ZR_ADEC_DecodeOneFrame(decoder_, &in, &out); result != kAdecOk) {
+    return result == kAdecMemory ? MP_E_NO_MEMORY : MP_E_DECODE;
+  }
   sound_ = {out.pcm, out.length, out.sample_rate, out.channels};
   return MP_OK;
 }

@@ -25,6 +25,7 @@ void CZRVDecoder::InitMember() {
   frame_type_ = kNoFrame;
   need_key_ = true;
   has_leading_ = false;
+  has_sequel_ = false;
   reinitialise_ = true;
   broken_ = false;
   told_undecodable_ = false;
@@ -79,6 +80,7 @@ uint32_t CZRVDecoder::ResetDecode() {
     stream_.awaits_field = false;
     stream_.leading = {};
     has_leading_ = false;
+    has_sequel_ = false;
     b_frames_.ClearList();
     ring_.Drop();
   }
@@ -166,6 +168,6 @@ uint32_t CZRVDecoder::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* use
 
 uint32_t CZRVDecoder::GetDataInDecode(int* empty) {
   if (!empty) return MP_E_PARAMETER;
-  *empty = ring_.Pending() == 0 && b_frames_.IsEmpty() && !has_leading_;
+  *empty = ring_.Pending() == 0 && b_frames_.IsEmpty() && !has_leading_ && !has_sequel_;
   return MP_OK;
 }

@@ -7,6 +7,7 @@
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "ZR_VDecode/VDecoder.h"
 #include "common/Stages.h"
+#include "src/WorkModule/Decoder/FailureDebt.h"
 #include "src/WorkModule/Decoder/FrameRing.h"
 #include "src/WorkModule/Decoder/HardwareLibrary.h"
 #include "src/WorkModule/Decoder/LeadingFrames.h"
@@ -86,11 +87,13 @@ class CZRVDecoder final : public IDecoder {
     Reordering reordering;
     _ZR_VDEC_FRAME_INFO_STR_ frame = {};  // of the current frame
     bool starts = false;                  // it is the key frame that decoding begins with
+    uint32_t start_time = 0;              // of the last such
     bool again = false;                   // it was here before, when the pictures that it refers to were missing
     uint32_t run = 1;                     // counts the beginnings
     bool from_zero = false;               // no frame since the beginning had a time above 0
     bool awaits_field = false;
     std::vector<uint8_t> completed;  // a frame with the headers or the second field that it lacked
+    std::span<uint8_t> sequel;       // as the codec gave it with its last picture
     LeadingFrames leading;
   };
 
@@ -105,7 +108,7 @@ class CZRVDecoder final : public IDecoder {
     kHardwareFailed = 0,
     kUndecodable = kReasonUndecodable,
     kLeftHardware = 3,
-    kOutOfMemory = 4
+    kOutOfMemory = kReasonNoMemory
   };
 
   void InitMember();
@@ -124,6 +127,7 @@ class CZRVDecoder final : public IDecoder {
   // --- Intake: video_intake.cpp
   uint32_t TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record, bool again);
   void DecodeLeadingFrames();
+  void DecodeSequel();
   // Reads what comes with the frame and, on key frames, before its picture. May replace the data.
   // MP_E_NEED_MORE_DATA: it is half a picture, and kept until the other half comes.
   uint32_t Prepare(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record);
@@ -151,6 +155,7 @@ class CZRVDecoder final : public IDecoder {
   uint32_t DecodeNow(PictureSlot* slot, uint8_t* data, uint32_t length, uint64_t ticket);
   uint32_t Submit(PictureSlot* slot, uint32_t length, uint64_t ticket);
   void SendRunTimeInfo(uint32_t reason, uint32_t time_stamp, uint32_t frame_number);
+  void TellNoMemory(const RENDER_PARA& frame) { SendRunTimeInfo(kOutOfMemory, frame.time_stamp, frame.frame_number); }
   // Once, until pictures come again.
   void TellUndecodable(const RENDER_PARA& frame);
 
@@ -164,6 +169,7 @@ class CZRVDecoder final : public IDecoder {
   // The same, waiting for room. False: interrupted.
   bool OutputAll();
   bool OutputSlot(PictureSlot* slot);
+  static void Advance(uint32_t pictures, uint32_t frame_interval, RENDER_PARA* description);
   RENDER_PARA Describe(const PictureSlot& slot, uint32_t index) const;
   // To the renderer and the application. False: the renderer has no room.
   bool HandOn(DecodedPicture& picture, uint8_t* data, RENDER_PARA description, bool has_own_block);
@@ -212,6 +218,7 @@ class CZRVDecoder final : public IDecoder {
   std::atomic<uint32_t> frame_type_;  // of the current frame; kNoFrame after a reset
   std::atomic<bool> need_key_;
   std::atomic<bool> has_leading_;  // frames wait for the end of the group
+  std::atomic<bool> has_sequel_;
   std::atomic<bool> reinitialise_;
   std::atomic<bool> broken_;  // the codec reported damage: nothing that it still gives is shown
   std::atomic<bool> told_undecodable_;
@@ -225,6 +232,7 @@ class CZRVDecoder final : public IDecoder {
   std::atomic<void*> window_;
 
   Stream stream_;
+  FailureDebt debt_;
   FrameRing ring_;
   CBFrameList b_frames_;
   Reverse reverse_;

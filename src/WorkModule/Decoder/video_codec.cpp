@@ -5,6 +5,13 @@
 
 // The codec instance, and frames on their way into it.
 
+namespace {
+
+// Samples. What the highest levels of H.264 and H.265 allow; the headers of the other formats can claim far more.
+constexpr uint64_t kLargestPicture = 8192 * 4352;
+
+}  // namespace
+
 uint32_t CZRVDecoder::PrepareEngine() {
   if (engine_ == kHardware) return PrepareHardware();
   return reinitialise_ ? InitCodec() : uint32_t{MP_OK};
@@ -15,15 +22,19 @@ uint32_t CZRVDecoder::InitCodec() {
   threads_ = GetDecThreadNum();
   const Size& size = stream_.coded;
   const _ZR_VDEC_INIT_INFO_STR_ init = {size.width, size.height, stream_.record.interlaced, 0};
-  const int32_t result = ZR_VDEC_InitDecoder(decoder_, &init, threads_, DecodeCallBack, this);
+  const int32_t result = size.Samples() > kLargestPicture
+                             ? int32_t{kVdecNotSupported}
+                             : ZR_VDEC_InitDecoder(decoder_, &init, threads_, DecodeCallBack, this);
   if (result != kVdecOk) {
     if (result == kVdecMemory) {
+      need_key_ = true;
       SendRunTimeInfo(kOutOfMemory, 0, 0);
     } else {
       TellUndecodable(stream_.record.frame);
     }
     return MP_E_DECODE;
   }
+  debt_.Begin(size.Samples());
   stream_.made = size;
   stream_.made_high_bit_depth = stream_.high_bit_depth;
   // What decodes within the call needs no ring.
@@ -45,6 +56,7 @@ void CZRVDecoder::EndCodec() {
 
 void CZRVDecoder::Drain() {
   CMPLock codec(codec_mutex_);
+  if (has_sequel_ && OutputAll()) DecodeSequel();
   EndCodec();
   reinitialise_ = true;
   b_frames_.Finish();
@@ -66,6 +78,11 @@ uint32_t CZRVDecoder::VDecodeFrame(uint8_t* data, uint32_t length) {
     stream_.pin_connected = true;
   }
   stream_.record.frame.play_speed = speed_;
+  if (!debt_.Pay(length)) {
+    need_key_ = true;
+    TellUndecodable(stream_.record.frame);
+    return 0;
+  }
   uint64_t ticket;
   PictureSlot* slot = AllocDecFrameBuf(length, &ticket);
   if (!slot) return 0;
@@ -111,6 +128,8 @@ PictureSlot* CZRVDecoder::AllocDecFrameBuf(uint32_t length, uint64_t* ticket) {
                       ((!hardware && !IsThreaded()) || slot->stream.Reserve(length + kSlack));
   if (enough) return slot;
   ring_.TakeBack(*ticket);
+  need_key_ = true;  // later pictures refer to this one
+  TellNoMemory(stream_.record.frame);
   return nullptr;
 }
 
@@ -120,13 +139,20 @@ uint32_t CZRVDecoder::DecodeNow(PictureSlot* slot, uint8_t* data, uint32_t lengt
                                                 slot->picture.Capacity(), stream_.starts};
   _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output = {};
   uint32_t pictures = 0;
-  if (ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures) == kVdecOk &&
-      (pictures > 0 || output.order.skipped)) {
+  const int32_t result = ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures);
+  stream_.sequel = output.sequel;
+  has_sequel_ = !output.sequel.empty() && aim_mode_ != kDropBehind;
+  if (result == kVdecOk && (pictures > 0 || output.order.skipped)) {
     CompleteSlot(slot, pictures, output);
     if (IsKeyFrame()) need_key_ = false;
     return pictures;
   }
   ring_.TakeBack(ticket);
+  if (result == kVdecMemory) {
+    TellNoMemory(stream_.record.frame);
+    return 0;
+  }
+  debt_.Failed();
   TellUndecodable(stream_.record.frame);
   if (codec_ == kCodecSvac) reinitialise_ = true;
   if (need_key_after_failure_) need_key_ = true;
@@ -142,7 +168,10 @@ uint32_t CZRVDecoder::Submit(PictureSlot* slot, uint32_t length, uint64_t ticket
     _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
     uint32_t pictures;
     const int32_t result = ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures);
-    if (result == kVdecOk) return 1;
+    if (result == kVdecOk) {
+      if (debt_.IsSuspect(length)) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
+      return 1;
+    }
     // With one thread nothing would change by waiting.
     if (result != kVdecNotTaken || WaitsInPlace()) break;
     wakeup_.Sleep(2, seen);

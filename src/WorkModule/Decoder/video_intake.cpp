@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -70,6 +71,17 @@ void CZRVDecoder::DecodeLeadingFrames() {
   }
 }
 
+// The stream has ended without the frame that calls up its last picture.
+void CZRVDecoder::DecodeSequel() {
+  CMPLock codec(codec_mutex_);
+  if (!has_sequel_) return;
+  VIDEO_DEC_PARA record = stream_.record;
+  record.frame_type = record.frame.type = kFrameP;
+  Advance(1, record.frame_interval, &record.frame);
+  TakeFrame(stream_.sequel.data(), static_cast<uint32_t>(stream_.sequel.size()), &record, false);
+  has_sequel_ = false;
+}
+
 // For the caller, who places the picture himself: it goes to out instead of the renderer.
 uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   if (!in || !out || !in->data || in->length == 0 || !in->info || !out->info) return MP_E_PARAMETER;
@@ -84,9 +96,7 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   ChangeSmartFrameType(data, length, record);
 
   CMPLock codec(codec_mutex_);
-  if (const uint32_t result = Prepare(data, length, record); result != MP_OK) {
-    return result == MP_E_NEED_MORE_DATA ? uint32_t{MP_E_DECODE} : result;
-  }
+  if (const uint32_t result = Prepare(data, length, record); result != MP_OK) return result;
   stream_.again = false;
   const bool skippable = !IsKeyFrame() && (need_key_ || mode_ == kDecodeKeyFrames);
   if (mode_ == kDecodeNothing || (skippable && !ChecFrameDecode(data, length))) return MP_E_DECODE;
@@ -125,7 +135,8 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
 // Pictures that the renderer has no room for hold up those behind them.
 bool CZRVDecoder::WaitForRoom() {
   if (!IsThreaded()) return true;
-  const auto has_room = [this] { return ring_.Pending() <= threads_ || reinitialise_; };
+  // A frame more would only wait for a thread, with a picture's memory. A single thread is worth that.
+  const auto has_room = [this] { return ring_.Pending() < std::max(threads_.load(), 2u) || reinitialise_; };
   WaitUntil([&] {
     if (has_room() || Interrupted()) return true;
     OutputData();
@@ -159,8 +170,9 @@ bool CZRVDecoder::JoinFields(uint8_t*& data, uint32_t& length) {
     Append(data, length);
     return true;
   }
-  // Later pictures refer to it.
-  if (stream_.record.frame.type != kFrameB && !need_key_.exchange(true)) TellUndecodable(stream_.record.frame);
+  // Later pictures would refer to the field that is lost.
+  const bool was_wanted = stream_.frame.is_disposable ? !need_key_ : !need_key_.exchange(true);
+  if (was_wanted) TellUndecodable(stream_.record.frame);
   return false;
 }
 
@@ -195,14 +207,9 @@ uint32_t CZRVDecoder::ReadFrame(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA
 uint32_t CZRVDecoder::CreateHandle() {
   // An image tells its size only through the codec.
   if (decoder_ || (engine_ == kHardware && codec_ != kCodecMjpeg)) return MP_OK;
-  switch (ZR_VDEC_CreateHandle(codec_, &decoder_)) {
-    case kVdecOk:
-      return MP_OK;
-    case kVdecNotSupported:
-      return MP_E_NOT_SUPPORTED;
-    default:
-      return MP_E_NO_MEMORY;
-  }
+  if (ZR_VDEC_CreateHandle(codec_, &decoder_) == kVdecOk) return MP_OK;
+  need_key_ = true;
+  return MP_E_NO_MEMORY;
 }
 
 uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
@@ -235,6 +242,7 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
     frame.time_stamp = kept.frame.time_stamp;
   }
   stream_.starts = Starts(frame);
+  if (stream_.starts) stream_.start_time = frame.time_stamp;
   kept = *record;
   kept.interlaced = size.interlaced;
   frame_type_ = frame.type;
@@ -245,7 +253,10 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
 
 // Decoding begins after a reset, behind frames that were left out, and in reverse play with every group of pictures.
 bool CZRVDecoder::Starts(const RENDER_PARA& frame) const {
-  const bool went_back = IsEarlier(frame.time_stamp, stream_.record.frame.time_stamp);
+  // An I picture in the midst of a group may be shown before the picture that it follows, too.
+  const uint32_t time = frame.time_stamp, before = stream_.record.frame.time_stamp;
+  const bool went_back =
+      IsEarlier(time, before) && (!IsEarlier(stream_.start_time, time) || IsEarlier(time + kMostReordered, before));
   const bool left_out = need_key_ || mode_ == kDecodeKeyFrames;
   return frame.type == kFrameI && (frame_type_ == kNoFrame || left_out || went_back);
 }

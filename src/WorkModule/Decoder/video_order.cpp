@@ -1,3 +1,5 @@
+#include <new>
+
 #include "src/WorkModule/Decoder/ZRVDecoder.h"
 
 // Pictures on their way through the list that puts them into the order of display. All under the output mutex.
@@ -9,13 +11,20 @@ void CZRVDecoder::Reorder(PictureSlot* slot) {
   slot->description = Describe(*slot, 0);
   b_frames_.SetLive(owner_ && owner_->IsLive());
   const bool skipped = slot->order.skipped;
-  if (b_frames_.InputData(*slot) || skipped) slot->pictures = 0;
+  try {
+    if (b_frames_.InputData(*slot) || skipped) slot->pictures = 0;
+  } catch (const std::bad_alloc&) {
+    slot->pictures = 0;  // it would be shown out of its turn
+    TellNoMemory(slot->description);
+  }
 }
 
 bool CZRVDecoder::OutputReordered() {
-  for (; DecodedPicture* picture = b_frames_.Next(); b_frames_.OutputData()) {
-    if (picture->order.skipped || !IsForScreen(*picture, picture->description.time_stamp)) continue;
-    if (!HandOn(*picture, picture->picture.Data(), picture->description, true)) return false;
+  while (DecodedPicture* picture = b_frames_.Next()) {
+    const bool shown = !picture->order.skipped && IsForScreen(*picture, picture->description.time_stamp);
+    if (shown && !HandOn(*picture, picture->picture.Data(), picture->description, true)) return false;
+    // The application may have emptied the list meanwhile.
+    if (DecodedPicture* gone = b_frames_.OutputData()) ring_.Recycle(gone->picture);
   }
   return true;
 }
@@ -42,6 +51,7 @@ uint32_t CZRVDecoder::GetReorderDelay(uint32_t* ms) {
 // At the end of the stream: what is still held back, as far as the renderer has room.
 uint32_t CZRVDecoder::PushRemainData() {
   DecodeLeadingFrames();
+  if (has_sequel_ && OutputData() == MP_OK) DecodeSequel();
   CMPLock lock(output_mutex_);
   if (OutputData() != MP_OK || ring_.Pending() > 0) return MP_E_END_OF_DATA;
   b_frames_.Finish();

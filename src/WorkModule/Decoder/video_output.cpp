@@ -15,7 +15,10 @@ void CZRVDecoder::DecodeCallBack(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_IN
 // On a thread of the codec, in the order of the stream.
 void CZRVDecoder::WriteFrame(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_STR_& info) {
   const bool failed = output == kVdecStreamError || output == kVdecDamaged;
-  if (failed) std::puts("error happened. ");
+  if (failed) {
+    std::puts("error happened. ");
+    debt_.Failed();
+  }
   PictureSlot* const slot = ring_.Completing();
   if (failed || broken_) {
     const bool was_whole = !broken_.exchange(true);
@@ -26,6 +29,7 @@ void CZRVDecoder::WriteFrame(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_S
     }
     ring_.GiveUp();
   } else if (slot) {
+    if (output == kVdecNoMemory) TellNoMemory(slot->description);
     CompleteSlot(slot, output == kVdecPicture ? 1 : 0, info);
   }
   if (!pulled_ && !WaitsInPlace()) OutputData();
@@ -40,7 +44,10 @@ void CZRVDecoder::CompleteSlot(PictureSlot* slot, uint32_t pictures, const _ZR_V
     slot->length = static_cast<uint32_t>(uint64_t{description.width} * description.height * 3 / 2);
   }
   CheckWaterMark(slot, info.watermark, info.watermark_length);
-  if (pictures > 0) told_undecodable_ = false;
+  if (pictures > 0) {
+    told_undecodable_ = false;
+    debt_.GavePicture();
+  }
   // Smart streams leave out so much that their counts say nothing.
   const bool ordered = slot->reordering.possible > 0 && (!smart_ || slot->reordering.stated > 0);
   if (!ordered) slot->reordering = {};
@@ -52,7 +59,8 @@ void CZRVDecoder::CompleteSlot(PictureSlot* slot, uint32_t pictures, const _ZR_V
 
 void CZRVDecoder::CheckWaterMark(PictureSlot* slot, const uint8_t* payload, uint32_t length) {
   slot->watermark_length = 0;
-  if (!payload || length == 0 || !slot->watermark.Reserve(length)) return;
+  if (!payload || length == 0) return;
+  if (!slot->watermark.Reserve(length)) return TellNoMemory(slot->description);
   std::memcpy(slot->watermark.Data(), payload, length);
   slot->watermark_length = length;
 }
@@ -94,9 +102,18 @@ bool CZRVDecoder::HandOn(DecodedPicture& picture, uint8_t* data, RENDER_PARA des
   // The application may take its time over a picture, and write to it, while the renderer shows its copy.
   const bool gives_block = has_own_block && !decode_callback_;
   description.block = gives_block ? &picture.picture : nullptr;
-  if (Render(data, picture.length, &description) == MP_E_NO_ROOM) return false;
+  const uint32_t result = Render(data, picture.length, &description);
+  if (result == MP_E_NO_ROOM) return false;
+  if (result == MP_E_NO_MEMORY) TellNoMemory(description);
   if (!gives_block) DoDecodeCallback(data, picture.length, description, picture.frame_interval);
   return true;
+}
+
+void CZRVDecoder::Advance(uint32_t pictures, uint32_t frame_interval, RENDER_PARA* description) {
+  description->frame_number += pictures;
+  if (description->container_frame_number != 0) description->container_frame_number += pictures;  // 0: it has none
+  description->time_stamp += pictures * frame_interval;
+  MakeGlobalTime(int64_t{pictures} * MsPerFrame(description->frame_rate), &description->time);
 }
 
 // The pictures of a frame with several follow each other by one frame interval.
@@ -106,10 +123,7 @@ RENDER_PARA CZRVDecoder::Describe(const PictureSlot& slot, uint32_t index) const
   description.type = slot.surface ? kRenderSurface : kRenderYv12;
   description.key_frame = slot.frame_type == kFrameI || smart_reference;
   description.b_picture_count = slot.b_picture_count;
-  description.frame_number += index;
-  if (description.container_frame_number != 0) description.container_frame_number += index;  // 0: it has none
-  description.time_stamp += index * slot.frame_interval;
-  if (index > 0) MakeGlobalTime(int64_t{index} * MsPerFrame(description.frame_rate), &description.time);
+  if (index > 0) Advance(index, slot.frame_interval, &description);
   const bool marked = attach_watermark_ && slot.watermark_length > 0;
   description.watermark = marked ? slot.watermark.Data() : nullptr;
   description.watermark_length = marked ? slot.watermark_length : 0;

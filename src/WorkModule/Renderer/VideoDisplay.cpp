@@ -29,17 +29,18 @@ CVideoDisplay::CVideoDisplay(IRendererStage* stage, void* window, int port, Disp
 
 CVideoDisplay::~CVideoDisplay() = default;
 
-uint32_t CVideoDisplay::CreateQueue(VIDEO_DATA_TYPE kind, uint32_t frame_size) {
+uint32_t CVideoDisplay::CreateQueue(VIDEO_DATA_TYPE kind, uint32_t frame_size) try {
   if (queues_[kind]) return MP_OK;
   uint32_t count = buffer_value_;
   if (kind == kPrivate) count = kPrivateRecords;
   if (kind == kReverse) count = ReversePictures(frame_size);
   if (kind == kBackUp) count = kBackUpPictures;
-  const std::shared_ptr<CDataCtrl> queue(
-      new (std::nothrow) CDataCtrl(count, frame_size, kind == kReverse ? 1 : 0, decode_engine_, kind));
-  if (!queue || queue->Init() != MP_OK) return MP_E_NO_MEMORY;
+  const auto queue = std::make_shared<CDataCtrl>(count, frame_size, kind == kReverse ? 1 : 0, decode_engine_, kind);
+  if (queue->Init() != MP_OK) return MP_E_NO_MEMORY;
   queues_[kind] = queue;
   return MP_OK;
+} catch (const std::bad_alloc&) {
+  return MP_E_NO_MEMORY;
 }
 
 uint32_t CVideoDisplay::InitProcessList(uint32_t frame_size) {

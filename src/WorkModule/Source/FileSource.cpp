@@ -16,6 +16,12 @@ constexpr int kIndexCallback = 1;
 constexpr uint32_t kNotCounted = 0xFFFFFFFF;
 constexpr uint32_t kSmartCoded = 4;
 
+// The file analysis has numbers of its own.
+uint32_t ResultOf(uint32_t answer) {
+  constexpr uint32_t kNoMemory = 0x80000004;
+  return answer == 0 ? MP_OK : answer == kNoMemory ? MP_E_NO_MEMORY : MP_E_NOT_SUPPORTED;
+}
+
 uint32_t CodecOf(const FILEANA_INFO& info) {
   return info.video_count && info.video[0] ? info.video[0]->codec & 0xFFFF : uint32_t{kCodecNone};
 }
@@ -53,9 +59,9 @@ uint32_t CFileSource::OpenFile(const char* path, int* channels) {
     file_size_ = static_cast<uint64_t>(std::max<int64_t>(ZR_GetFileSize(file_), 0));
     read = ZR_ReadFile(file_, static_cast<uint32_t>(header_.size()), header_.data());
   }
-  if (read < header_.size() || CheckFileInfoByFP() != MP_OK) {
+  if (const uint32_t result = read < header_.size() ? uint32_t{MP_E_NOT_SUPPORTED} : CheckFileInfoByFP()) {
     Close();
-    return MP_E_NOT_SUPPORTED;
+    return result;
   }
   SeekTo(data_start_);
   *channels = 1;
@@ -93,9 +99,9 @@ uint32_t CFileSource::Close() {
 
 uint32_t CFileSource::CheckFileInfoByFP() {
   void* analysis = nullptr;
-  if (const uint32_t result = FILEOP_Create(&analysis)) return result;
+  if (const uint32_t result = FILEOP_Create(&analysis)) return ResultOf(result);
   FILEANA_INFO info = {};
-  uint32_t result = FILEOP_AnalzyeFile(analysis, path_.c_str(), &info);
+  uint32_t result = ResultOf(FILEOP_AnalzyeFile(analysis, path_.c_str(), &info));
   if (result == MP_OK && info.system_format == kFormatAvi && !IsPlayableAvi(info)) result = MP_E_NOT_SUPPORTED;
   if (result != MP_OK) {
     FILEOP_Release(analysis);
@@ -122,7 +128,7 @@ uint32_t CFileSource::CheckFileInfoByFP() {
     FILEOP_Release(analysis);
     return MP_OK;
   }
-  result = FILEOP_RegisterCallBack(analysis, kIndexCallback, Index_CallBack, this);
+  result = ResultOf(FILEOP_RegisterCallBack(analysis, kIndexCallback, Index_CallBack, this));
   // An MP4 file brings its index along; the key frames of any other have yet to be found.
   if (result != MP_OK || system_format_ != kFormatMp4) return result;
   {

@@ -27,7 +27,9 @@ uint32_t CAVISplitter::Open(const std::string& path) {
   if (path.size() >= sizeof param_.path) return MP_E_NO_MEMORY;
   param_ = {};
   std::copy(path.begin(), path.end(), param_.path);
-  if (AVIDEMUX_GetMemSize(&param_) != kAviOk) return MP_E_END_OF_DATA;
+  if (const uint32_t result = AVIDEMUX_GetMemSize(&param_); result != kAviOk) {
+    return result == kAviNoMemory ? MP_E_NO_MEMORY : MP_E_END_OF_DATA;
+  }
   index_.reset(new (std::nothrow) uint8_t[param_.index_memory_size]);
   if (!buffer_) buffer_.reset(new (std::nothrow) uint8_t[BLOCK_HEADER::kSize + param_.frame_size]);
   const bool has_memory = index_ && buffer_;

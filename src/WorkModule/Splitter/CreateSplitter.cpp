@@ -1,12 +1,10 @@
-#include <new>
-
 #include "src/WorkModule/Splitter/AVISplitter.h"
 #include "src/WorkModule/Splitter/MPEG2Splitter.h"
 #include "src/WorkModule/Splitter/MPEG4Splitter.h"
 #include "src/WorkModule/Splitter/RTPSplitter.h"
 #include "src/WorkModule/Splitter/VekSplitter.h"
 
-std::shared_ptr<ISplitter> CreateSplitter(ISplitterStage* stage, uint32_t system_format, uint32_t, int) try {
+std::shared_ptr<ISplitter> CreateSplitter(ISplitterStage* stage, uint32_t system_format, uint32_t, int) {
   switch (system_format) {
     case kFormatOwn:
       return std::make_shared<CVekSplitter>(stage);
@@ -22,6 +20,4 @@ std::shared_ptr<ISplitter> CreateSplitter(ISplitterStage* stage, uint32_t system
     default:
       return nullptr;
   }
-} catch (const std::bad_alloc&) {
-  return nullptr;
 }

@@ -38,6 +38,7 @@ uint32_t CFrontEndSplitter::TakeFrame(uint8_t* data, uint32_t length, uint32_t* 
   *remaining = input.remaining;
   unreadable_ = result == kIdmxUnreadable;
   if (result == kIdmxMoreData) return MP_E_NEED_MORE_DATA;
+  if (result == kIdmxNoMemory) return MP_E_NO_MEMORY;
   if (result != 0 && !unreadable_) return MP_E_SPLIT;
   if (IDMX_OutputData(front_end_, &frame_) != 0) frame_ = {};
   if (unreadable_) frame_.length = 0;
@@ -113,7 +114,9 @@ uint32_t CFrontEndSplitter::OutPutLastFrame() {
   const auto is_pending = [&] {
     return result == MP_E_VIDEO_PENDING || result == MP_E_SOUND_PENDING || result == MP_E_PRIVATE_PENDING;
   };
-  for (uint32_t remaining = 0; !is_pending() && TakeFrame(nullptr, kIdmxEndOfData, &remaining) == MP_OK;) {
+  for (uint32_t remaining = 0; !is_pending() && result != MP_E_NO_MEMORY;) {
+    const uint32_t taken = TakeFrame(nullptr, kIdmxEndOfData, &remaining);
+    if (taken != MP_OK) return taken == MP_E_NO_MEMORY ? taken : result;
     result = OutputFrameData();
   }
   return result;

@@ -26,3 +26,12 @@ clip plain.m4v 30 -c:v mpeg4 -q:v 24 -g 12 -f m4v
 # Flat blocks come out alike from every inverse transform; no other decoder has exactly ours.
 clip flat.mjpeg 12 -c:v mjpeg -f mjpeg \
   -vf "format=yuvj420p,geq=i=n:lum='mod(37*floor(X/8)+11*floor(Y/8)+N*9,256)':cb='20*floor(X/8)+N':cr='25*floor(Y/8)'"
+
+# Of random syntax, whose headers don't say how far pictures are reordered.
+noise() {
+  python3 -B ../avc/writer/random_stream.py "$2" "$1" width=6 height=4 poc_type=0 cabac=0 slices=1 refs=3 unannounced=1 \
+    "$3" "$4" "$5" "$6"
+  ./describe.sh "$1"
+}
+noise fields.264 1 pictures=12 fields=1 b=1 marking=0
+noise resets.264 1 pictures=18 fields=0 b=0 marking=1 # the order counts begin anew without a key frame

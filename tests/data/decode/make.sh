@@ -20,3 +20,4 @@ stream() {
 
 stream reordered 176x144 2 "keyint=20:bframes=3:b-adapt=0:crf=32"
 stream cropped 180x120 1 "keyint=10:bframes=0:crf=32"
+stream other_sets 176x140 0.2 "ref=1:bframes=0:crf=32:sps-id=1"

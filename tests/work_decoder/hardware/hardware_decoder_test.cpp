@@ -3,9 +3,12 @@
 
 #include <filesystem>
 #include <future>
+#include <numeric>
+#include <thread>
 #include <utility>
 
 #include "ZR_CrossPlatformLib/ZR_Library.h"
+#include "ZelvoPlayer.h"
 #include "common/CallbackMark.h"
 #include "tests/work_decoder/h264_file.h"
 #include "tests/work_decoder/hardware/library/standin.h"
@@ -169,6 +172,42 @@ TEST_F(HardwareDecoder, IsNotWaitedForByACallbackWhileItLeavesTheHardware) {
   };
   Push(file.frames[0]);
   EXPECT_EQ(seek.get(), MP_E_ORDER);
+}
+
+// The card has only a few. The application makes pictures late by keeping one for longer than the queue lasts.
+TEST_F(HardwareDecoder, APlayerGivesEverySurfaceBackOnceItHasLeftTheScreen) {
+  constexpr int kPictures = 50;
+  Install("libstandin_whole.so");
+  struct Screen {
+    std::vector<size_t> returned;  // when each picture was shown
+    HardwareScript* script;
+    std::promise<void> end;
+  } screen = {{}, script, {}};
+  void* player = nullptr;
+  ASSERT_EQ(MP_CreateHandle(&player, 1, 0), MP_OK);
+  EXPECT_EQ(MP_OpenFile(player, TEST_DATA_DIR "/player/plain.mp4"), MP_OK);
+  EXPECT_EQ(MP_SetDecodeEngine(player, 1), MP_OK);
+  const auto on_picture = [](void*, const _MP_FRAME_INFO_*, void* user, int, int) {
+    Screen& self = *static_cast<Screen*>(user);
+    self.returned.push_back(self.script->returned.size());
+    if (self.returned.size() == 5) std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  };
+  MP_RegisterDisplayCB(player, on_picture, &screen, 0, 0);
+  MP_RegisterPlayEndCB(
+      player, [](void*, void* user, int) { static_cast<Screen*>(user)->end.set_value(); }, &screen);
+  MP_SetVideoWindow(player, nullptr, 0, 0);
+  EXPECT_EQ(MP_Play(player), MP_OK);
+  EXPECT_EQ(MP_SetPlaySpeed(player, 4), MP_OK);
+  EXPECT_EQ(screen.end.get_future().wait_for(std::chrono::seconds(60)), std::future_status::ready);
+  uint32_t engine = 0;
+  MP_GetDecodeEngine(player, &engine);
+  MP_DestroyHandle(player);
+  EXPECT_EQ(engine, 1u);
+  EXPECT_EQ(script->lent, kPictures);
+  std::vector<int> all_but_the_last(kPictures - 1);
+  std::iota(all_but_the_last.begin(), all_but_the_last.end(), 0);
+  EXPECT_EQ(script->returned, all_but_the_last);
+  for (size_t i = 1; i < screen.returned.size(); ++i) EXPECT_EQ(screen.returned[i], i - 1);
 }
 
 }  // namespace

@@ -8,7 +8,8 @@ int32_t ZR_VDEC_CreateHandle(uint32_t, void** handle) {
   return g_codec.created;
 }
 
-int32_t ZR_VDEC_CheckSpecData(void*, const uint8_t*, uint32_t, _ZR_VDEC_VIDEO_INFO_STR_*) {
+int32_t ZR_VDEC_CheckSpecData(void*, const uint8_t*, uint32_t, _ZR_VDEC_VIDEO_INFO_STR_* info) {
+  *info = g_codec.info;
   return g_codec.checked;
 }
 
@@ -16,7 +17,9 @@ int32_t ZR_VDEC_InspectFrame(void*, const uint8_t*, uint32_t, _ZR_VDEC_FRAME_INF
   return kVdecOk;
 }
 
-int32_t ZR_VDEC_InitDecoder(void*, const _ZR_VDEC_INIT_INFO_STR_*, uint32_t, ZR_VDEC_CALLBACK, void*) {
+int32_t ZR_VDEC_InitDecoder(void*, const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) {
+  g_codec.interlaced = init->interlaced;
+  g_codec.height = init->height;
   ++g_codec.instances;
   return g_codec.initialised;
 }

@@ -11,6 +11,7 @@ struct ScriptedCodec {
   int32_t created = kVdecOk;
   int32_t initialised = kVdecOk;
   int32_t checked = kVdecOk;
+  _ZR_VDEC_VIDEO_INFO_STR_ info = {};
   std::function<int32_t(const _ZR_VDEC_DECODE_PROC_INFO_STR_&, _ZR_VDEC_DECODE_OUTPUT_INFO_STR_*, uint32_t* pictures)>
       decode = [](const auto&, auto*, uint32_t* pictures) {
         *pictures = 1;
@@ -19,6 +20,8 @@ struct ScriptedCodec {
 
   int handles = 0;
   int instances = 0;
+  uint32_t height = 0;            // of the last one
+  uint32_t interlaced = 0;        // of the last instance
   std::vector<uint32_t> decoded;  // frame types
   std::vector<uint8_t> first_bytes;
 };

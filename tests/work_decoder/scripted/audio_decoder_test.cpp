@@ -108,8 +108,8 @@ TEST_F(AudioDecoder, RefusesWhatItCanNotDecode) {
   EXPECT_EQ(stage.Outputs().back().data.size(), 40000u);
 
   Make(kCodecG726);
-  g_audio_codec.created = kAdecNotSupported;
-  EXPECT_EQ(Push(record), MP_E_NOT_SUPPORTED);
+  g_audio_codec.created = kAdecMemory;
+  EXPECT_EQ(Push(record), MP_E_NO_MEMORY);
   g_audio_codec.created = kAdecOk;
   g_audio_codec.initialised = kAdecCodec;
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Push(record), MP_E_NO_MEMORY);

@@ -40,6 +40,17 @@ class ScriptedDecoder : public testing::Test {
   std::shared_ptr<IDecoder> decoder;
 };
 
+TEST_F(ScriptedDecoder, TheFieldWordAloneMakesThePrivateProfileInterlaced) {
+  for (const auto& [codec, word, interlaced] :
+       {std::tuple{kCodecPrivateH264, 1u, 1u}, {kCodecPrivateH264, 4u, 0u}, {kCodecMpeg4, 1u, 0u}}) {
+    Make(codec);
+    VIDEO_DEC_PARA record = Record(kFrameI);
+    record.frame.stream_flags = word;
+    ASSERT_EQ(Push(record), MP_OK);
+    EXPECT_EQ(g_codec.interlaced, interlaced);
+  }
+}
+
 TEST_F(ScriptedDecoder, ThreePicturesOfOneFrameFollowEachOther) {
   g_codec.decode = [](const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame, auto*, uint32_t* pictures) {
     *pictures = frame.frame_type == kFrameTwoB ? 3 : 1;
@@ -71,6 +82,35 @@ TEST_F(ScriptedDecoder, ThreePicturesOfOneFrameFollowEachOther) {
   decoder->SetDecodeType(0x3 | 0x18);  // only the first of three
   ASSERT_EQ(Push(record), MP_OK);
   EXPECT_EQ(stage.Outputs().size(), 5u);
+}
+
+// A transport stream numbers no frames, and a seek may come back to the key frame behind a group.
+TEST_F(ScriptedDecoder, ThePrivateProfileKeepsTimesAndNumbersThatAreNotItsBusiness) {
+  g_codec.decode = [](const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame, auto*, uint32_t* pictures) {
+    *pictures = frame.frame_type == kFrameTwoB ? 3 : 1;
+    return int32_t{kVdecOk};
+  };
+  Make(kCodecPrivateH264);
+  VIDEO_DEC_PARA group = Record(kFrameTwoB);
+  group.b_picture_count = 2;
+  group.frame.time_stamp = 40;
+  Push(Record(kFrameI));
+  Push(group);
+  EXPECT_EQ(stage.Outputs().back().description.container_frame_number, 0u);
+  decoder->ResetDecode();
+  Push(Record(kFrameI));
+  EXPECT_EQ(stage.Outputs().back().description.time_stamp, 0u);
+}
+
+TEST_F(ScriptedDecoder, TakesTheContainersSizeWhereItFillsTheSameMacroblocks) {
+  for (const auto& [in_header, made] : {std::pair{288u, 280u}, std::pair{304u, 304u}}) {
+    Make(kCodecSvac);
+    g_codec.info = {352, in_header, 0, true, {}, {}};
+    VIDEO_DEC_PARA record = Record(kFrameI);
+    record.frame.height = 280;
+    ASSERT_EQ(Push(record), MP_OK);
+    EXPECT_EQ(g_codec.height, made);
+  }
 }
 
 struct Callbacks {
@@ -240,14 +280,16 @@ TEST_F(ScriptedDecoder, MakesANewInstanceWhenTheStreamChanges) {
   EXPECT_EQ(Push(interlaced), MP_E_DECODE);
   g_codec.checked = kVdecOk;
   EXPECT_EQ(Push(interlaced), MP_OK);
+  // A new one would have forgotten the matrices.
+  g_codec.decode = [](auto&&...) { return int32_t{kVdecCodec}; };
+  for (int i = 0; i < 2; ++i) Push(interlaced);
+  EXPECT_EQ(g_codec.instances, 3);
   decoder.reset();
   EXPECT_EQ(g_codec.handles, 0);
 }
 
 TEST_F(ScriptedDecoder, TellsWhyItCanNotDecode) {
   Make(kCodecSvac);
-  g_codec.created = kVdecNotSupported;
-  EXPECT_EQ(Push(Record(kFrameI)), MP_E_NOT_SUPPORTED);
   g_codec.created = kVdecMemory;
   EXPECT_EQ(Push(Record(kFrameI)), MP_E_NO_MEMORY);
   g_codec.created = kVdecOk;
@@ -258,12 +300,12 @@ TEST_F(ScriptedDecoder, TellsWhyItCanNotDecode) {
                                  &notices);
   g_codec.initialised = kVdecCodec;
   EXPECT_EQ(Push(Record(kFrameI)), MP_E_DECODE);
-  EXPECT_TRUE(notices.empty());
   g_codec.initialised = kVdecMemory;
   EXPECT_EQ(Push(Record(kFrameI)), MP_E_DECODE);
-  ASSERT_EQ(notices.size(), 1u);
-  EXPECT_EQ(notices[0].stage, 2u);
-  EXPECT_EQ(notices[0].reason, 4u);
+  ASSERT_EQ(notices.size(), 2u);
+  EXPECT_EQ(notices[0].reason, 1u);
+  EXPECT_EQ(notices[1].stage, 2u);
+  EXPECT_EQ(notices[1].reason, 4u);
 }
 
 // MPEG-4 from an AVI file; the private profile needs its header.

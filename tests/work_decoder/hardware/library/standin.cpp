@@ -1,17 +1,20 @@
 #include "tests/work_decoder/hardware/library/standin.h"
 
+#include <mutex>
+
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 
 static HardwareScript g_script;
 static char g_decoder;
 static char g_surfaces[64];
-static int g_next;
+static std::mutex g_mutex;  // a player gives surfaces back on another thread
 
 EXPORTED HardwareScript* GetScript() {
   return &g_script;
 }
 
 static int32_t Note(const char* call, int32_t answer = 1) {
+  std::lock_guard lock(g_mutex);
   g_script.calls.emplace_back(call);
   return answer;
 }
@@ -31,10 +34,11 @@ EXPORTED int32_t HWD_DecodeFrame(void*, const uint8_t*, uint32_t, void** surface
     answer = g_script.answers.front();
     g_script.answers.erase(g_script.answers.begin());
   }
-  if (answer == 1) *surface = &g_surfaces[g_next++ % 64];
+  if (answer == 1) *surface = &g_surfaces[g_script.lent++ % 64];
   return Note("decode", answer);
 }
 EXPORTED int32_t HWD_ReturnSurface(void*, void* surface) {
+  g_script.returned.push_back(static_cast<int>(static_cast<char*>(surface) - g_surfaces));
   return Note("return", surface == &g_surfaces[0] ? 1 : 0);
 }
 EXPORTED int32_t HWD_Reset(void*) {

@@ -10,4 +10,6 @@ struct HardwareScript {
   int32_t capable = 1;
   std::vector<int32_t> answers;  // of the next frames; then 1
   std::vector<std::string> calls;
+  std::vector<int> returned;  // surfaces, numbered as they were lent
+  int lent = 0;
 };

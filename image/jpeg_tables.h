@@ -1,3 +1,0 @@
-#pragma once
-
-#include "common/JpegTables.h"

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+
+// A few bytes can claim a huge picture, have all of it decoded, and fail at its end, again and again. So work that gave
+// no picture has to be paid for with bytes of the stream before more is done. The price is far below what any camera
+// spends on a key frame, and a frame that brings it is always decoded.
+class FailureDebt {
+ public:
+  // For a new codec instance.
+  void Begin(uint64_t samples) {
+    price_ = static_cast<int64_t>(samples / kSamplesPerByte);
+    pictures_ = 0;
+  }
+  // False: the frame is not to be decoded.
+  bool Pay(uint32_t length) { return (debt_ -= std::min<int64_t>(debt_, length)) <= kCredit; }
+  // Whether the frame's outcome should be known before further threads spend memory on those behind it.
+  bool IsSuspect(uint32_t length) const { return pictures_ < kProof && length < price_; }
+
+  // These two on any thread.
+  void Failed() { debt_ += price_; }
+  void GavePicture() { ++pictures_; }
+
+ private:
+  static constexpr uint64_t kSamplesPerByte = 16384;
+  static constexpr int64_t kCredit = 2048;  // bytes: 16 failures at 1080p
+  static constexpr uint64_t kProof = 4;     // pictures: one for each thread
+
+  std::atomic<int64_t> price_ = 0;
+  std::atomic<int64_t> debt_ = 0;
+  std::atomic<uint64_t> pictures_ = 0;
+};

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "tests/writers/ByteString.h"
+
+namespace writers {
+
+// With a zero inside, as no text key has.
+constexpr uint8_t kKey[16] = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x00,
+                              0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
+
+enum Encryption : uint32_t { kThreeRounds = 1, kTenRounds = 2 };
+
+// AES under that key, as the recorders use it: block by block, and only the whole ones of the first 4096 bytes.
+void Encipher(std::span<uint8_t> bytes, Encryption encryption);
+// Those parts of a frame that the recorders encipher in that codec.
+void EncipherPicture(uint16_t codec, std::span<uint8_t> frame, Encryption encryption);
+
+}  // namespace writers
