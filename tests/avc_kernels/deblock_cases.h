@@ -124,7 +124,7 @@ inline std::vector<Case> strength_cases() {
       {"upper border", &AvcKernels::horedge_strng_nnz},
       {"inner edges", &AvcKernels::nonedge_strng_nnz}};
   for (const auto& [name, slot] : kEdges) {
-    cases.push_back({std::string("strengths by coefficients, ") + name, [slot = slot](Random& random) -> Call {
+    cases.push_back({std::string("strengths by coefficients, ") + name, [slot](Random& random) -> Call {
                        auto strength = std::make_shared<std::vector<uint8_t>>(40);
                        for (uint8_t& s : *strength) s = static_cast<uint8_t>(random.in(0, 4));
                        const int coded = random.in(0, 8);

@@ -53,7 +53,7 @@ TEST(InspectionOfDamagedFiles, AFileMayEndAnywhere) {
 }
 
 TEST(InspectionOfDamagedFiles, AnyBytesMayBeWrong) {
-  std::mt19937 random(uint32_t(GTEST_FLAG_GET(random_seed)));
+  std::mt19937 random(static_cast<uint32_t>(GTEST_FLAG_GET(random_seed)));
   for (const Sample& sample : Samples()) {
     SCOPED_TRACE(sample.name);
     for (int run = 0; run < 500; ++run) {

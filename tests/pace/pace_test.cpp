@@ -160,7 +160,7 @@ TEST_F(Pace, TimedSoundIsInStepWithThePictures) {
   std::string faults;
   for (auto [name, layout] : cases) {
     layout.loud = kLoud;
-    const auto in_step = KeepsBelow(50, [layout = layout](double& ms) {
+    const auto in_step = KeepsBelow(50, [layout](double& ms) {
       Player player;
       Open(player, Feed::kFile, Write(layout));
       const auto before = std::ssize(Played());

@@ -14,7 +14,6 @@ using writers::PacketList;
 using writers::Sum;
 using writers::SumOf;
 
-constexpr uint32_t kBlockHeader = 20;
 constexpr uint32_t kAdtsHeader = 7;
 
 struct File {
