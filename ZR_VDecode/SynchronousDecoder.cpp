@@ -97,10 +97,20 @@ int32_t SynchronousDecoder::DecodeOneFrame(const _ZR_VDEC_DECODE_PROC_INFO_STR_*
 
 // --- The maker's own H.264 profile
 
+// Containers mark recordings as interlaced by their size alone, and an instance refuses pictures of the other kind.
+int32_t CVEK264Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_*) {
+  constexpr uint32_t kFlags = 8;
+  constexpr uint8_t kTwoFields = 0x20;
+  if (!data || length <= kFlags) return kVdecParameter;
+  has_fields_ = (data[kFlags] & kTwoFields) != 0;
+  return decoder_ && *has_fields_ != (size_.interlaced != 0) ? 1 : 0;
+}
+
 int32_t CVEK264Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) {
   if (!init) return kVdecParameter;
-  uint32_t extension[] = {init->interlaced};
-  const int32_t result = Create(library_, *init, init->width, extension);
+  _ZR_VDEC_INIT_INFO_STR_ own = *init;
+  own.interlaced = has_fields_.value_or(init->interlaced != 0);
+  const int32_t result = Create(library_, own, own.width, &own.interlaced);
   if (result == kVdecOk) library_.set_watermark(decoder_, 1);
   return result;
 }

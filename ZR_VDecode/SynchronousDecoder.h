@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "ZR_CrossPlatformLib/ZR_Memory.h"
 #include "ZR_VDecode/AnchorOrder.h"
 #include "ZR_VDecode/CodecLibraries.h"
@@ -49,6 +51,7 @@ class SynchronousDecoder : public IVBaseDecoder {
 class CVEK264Decoder final : public SynchronousDecoder {
  public:
   explicit CVEK264Decoder(const PrivateH264Library& library) : library_(library) {}
+  int32_t CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_*) override;
   int32_t InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) override;
 
  private:
@@ -57,6 +60,7 @@ class CVEK264Decoder final : public SynchronousDecoder {
   void GetWatermark(_ZR_VDEC_DECODE_OUTPUT_INFO_STR_* output) override;
 
   const PrivateH264Library& library_;
+  std::optional<bool> has_fields_;  // by the last key picture's own header
 };
 
 class CMPEG2Decoder final : public SynchronousDecoder {

@@ -76,7 +76,6 @@ struct H264ProcessorRecord {
 
 // The mask of MMX, SSE and SSE2. The kernels go by H264_cpu_id, which knows AVX2 too.
 unsigned H264_GetCPUID(H264ProcessorRecord* record);
-inline void H264_map_mname() {}
 
 H264DEC_simd_funcs H264_select_kernels(unsigned features);
 

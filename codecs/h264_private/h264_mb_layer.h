@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "codecs/avc/avc_cavlc_tables.h"
+#include "codecs/avc/avc_motion.h"
 #include "codecs/h264_private/h264_decoder.h"
 
 // What the macroblock layers of both syntaxes share: codes, types, coded vectors.
@@ -82,10 +83,7 @@ inline H264DEC_MV H264_SetMotionVectorPredictor(const H264DEC_INSTANCE& d, const
   const int missing =
       (d.mb_x > 0 ? motion.ref[n - 1] : -1) + motion.ref[above] + (corner >= 0 ? motion.ref[corner] : -1);
   if (missing == -2) return {static_cast<int16_t>(a.x | b.x | c.x), static_cast<int16_t>(a.y | b.y | c.y)};
-  const auto median = [](int16_t p, int16_t q, int16_t r) {
-    return std::max(std::min(p, q), std::min(std::max(p, q), r));
-  };
-  return {median(a.x, b.x, c.x), median(a.y, b.y, c.y)};
+  return {avc_median(a.x, b.x, c.x), avc_median(a.y, b.y, c.y)};
 }
 
 [[gnu::always_inline]] inline void H264_read_vector(H264DEC_INSTANCE& d, const H264DEC_MOTION& motion) {

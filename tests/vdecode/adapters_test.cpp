@@ -167,6 +167,18 @@ TEST(PrivateH264, GivesUpToThreePicturesOfTwoFields) {
   EXPECT_EQ(h264.Decode(three->Chain(), kFrameTwoB, 2), kVdecParameter);
 }
 
+TEST(PrivateH264, TakesFieldsAndFramesForWhatTheyAre) {
+  Driven<CVEK264Decoder> h264(GetPrivateH264Library());
+  for (const auto& [name, new_instance] : {std::pair{"written/frames_72", 0}, {"written/fields_360", 1}}) {
+    const PrivateRecording recording(PrivateFixture{name}.Path());
+    const ByteString key = recording.groups[0].Chain();
+    EXPECT_EQ(h264.Check(key), new_instance) << name;
+    ASSERT_EQ(h264.Init(recording.width, recording.height, !recording.interlaced), kVdecOk) << name;
+    EXPECT_EQ(h264.Decode(key), kVdecOk) << name;
+    EXPECT_EQ(h264.Check(key), 0) << name;
+  }
+}
+
 TEST(PrivateH264, GivesTheWatermarkOfTheGroup) {
   const PrivateFixture fixture = {"random/jm20_plain"};
   const PrivateRecording recording(fixture.Path());
