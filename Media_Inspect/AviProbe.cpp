@@ -24,7 +24,8 @@ constexpr Code kWaveFormats[] = {{1, kPlainPcm},          {6, kCodecG711A},     
 constexpr Code kHandlers[] = {{Name("H264"), kCodecH264},  {Name("h264"), kCodecH264},  {Name("X264"), kCodecH264},
                               {Name("x264"), kCodecH264},  {Name("S264"), kCodecH264},  {Name("s264"), kCodecH264},
                               {Name("avc1"), kCodecH264},  {Name("MP4V"), kCodecMpeg4}, {Name("FMP4"), kCodecMpeg4},
-                              {Name("DIVX"), kCodecMpeg4}, {Name("XVID"), kCodecMpeg4}, {Name("MJPG"), kCodecMjpeg}};
+                              {Name("DIVX"), kCodecMpeg4}, {Name("XVID"), kCodecMpeg4}, {Name("DX50"), kCodecMpeg4},
+                              {Name("MJPG"), kCodecMjpeg}};
 
 template <size_t N>
 uint32_t Find(const Code (&codes)[N], uint32_t code) {

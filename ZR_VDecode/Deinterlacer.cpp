@@ -52,10 +52,13 @@ bool Deinterlacer::AllocTwoFieldBuf(size_t size) {
 }
 
 bool Deinterlacer::DeinterlaceProcess(uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout) {
+  if (layout == FieldLayout::kInterleaved) {
+    Run(picture, picture, width, height, layout);
+    return true;
+  }
   const Planes planes(width, height);
   if (!AllocTwoFieldBuf(planes.size)) return false;
-  if (!Run(picture, width, height, layout)) {
-    if (layout == FieldLayout::kInterleaved) return true;
+  if (!Run(picture, field_buffer_.get(), width, height, layout)) {
     // An odd last line has no partner and stays.
     std::memcpy(field_buffer_.get(), picture, planes.size);
     Weave(picture, field_buffer_.get(), planes);
@@ -79,7 +82,7 @@ bool Deinterlacer::Prepare(uint32_t width, uint32_t height) {
   return handle_;
 }
 
-bool Deinterlacer::Run(const uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout) {
+bool Deinterlacer::Run(const uint8_t* picture, uint8_t* output, uint32_t width, uint32_t height, FieldLayout layout) {
   if (width < kLeastWidth || height < kLeastHeight || !Prepare(width, height)) return false;
   const Planes planes(width, height);
   const bool stacked = layout == FieldLayout::kStacked;
@@ -88,7 +91,7 @@ bool Deinterlacer::Run(const uint8_t* picture, uint32_t width, uint32_t height, 
     const Plane& plane = planes.plane[i];
     param.first[i] = picture + plane.offset;
     param.second[i] = param.first[i] + (stacked ? size_t{plane.height / 2} * plane.width : plane.width);
-    param.output[i] = field_buffer_.get() + plane.offset;
+    param.output[i] = output + plane.offset;
   }
   param.luma_stride = stacked ? width : 2 * width;
   param.chroma_stride = param.luma_stride / 2;

@@ -18,7 +18,7 @@ class Deinterlacer {
  private:
   bool AllocTwoFieldBuf(size_t size);
   bool Prepare(uint32_t width, uint32_t height);
-  bool Run(const uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout);
+  bool Run(const uint8_t* picture, uint8_t* output, uint32_t width, uint32_t height, FieldLayout layout);
 
   ZR_AlignedPtr<uint8_t> field_buffer_;
   size_t field_buffer_size_ = 0;

@@ -1,5 +1,7 @@
 # zelvo_room(NAME [LINK targets...]): a static library of every source in the calling folder.
-# Its headers are included as "folder/Header.h" from the top of the tree.
+# Its headers are included as "folder/Header.h" from the top of the tree. A source named *_ssse3.cpp, *_sse4.cpp or
+# *_avx2.cpp is compiled for that instruction set, so nothing in it may run before the processor was asked, and what it
+# shares with other files must be inlined or lie in an unnamed namespace.
 function(zelvo_room name)
   cmake_parse_arguments(ROOM "" "" "LINK;PRIVATE_LINK" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
@@ -12,16 +14,6 @@ function(zelvo_room name)
     target_include_directories(${name} INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
     target_link_libraries(${name} INTERFACE ${ROOM_LINK})
   endif()
-endfunction()
-
-# zelvo_codec(NAME [LINK targets...]): the room of a video codec. A source named *_ssse3.cpp, *_sse4.cpp or *_avx2.cpp
-# is compiled for that instruction set, so nothing in it may run before the processor was asked, and what it shares
-# with other files must be inlined or lie in an unnamed namespace.
-function(zelvo_codec name)
-  cmake_parse_arguments(CODEC "" "" "LINK" ${ARGN})
-  zelvo_room(${name} LINK common codec_support ${CODEC_LINK})
-  # Prediction, filters and entropy decoding live on unrolled and vectorised loops; -O2 leaves much of that undone.
-  target_compile_options(${name} PRIVATE $<$<CONFIG:Release,RelWithDebInfo>:-O3>)
   if(CMAKE_SYSTEM_PROCESSOR MATCHES "x86_64|AMD64")
     set(flags_ssse3 -mssse3)
     set(flags_sse4 -msse4.2)
@@ -31,6 +23,14 @@ function(zelvo_codec name)
       set_source_files_properties(${sources} PROPERTIES COMPILE_OPTIONS "${flags_${set}}")
     endforeach()
   endif()
+endfunction()
+
+# zelvo_codec(NAME [LINK targets...]): the room of a video codec.
+function(zelvo_codec name)
+  cmake_parse_arguments(CODEC "" "" "LINK" ${ARGN})
+  zelvo_room(${name} LINK common codec_support ${CODEC_LINK})
+  # Prediction, filters and entropy decoding live on unrolled and vectorised loops; -O2 leaves much of that undone.
+  target_compile_options(${name} PRIVATE $<$<CONFIG:Release,RelWithDebInfo>:-O3>)
 endfunction()
 
 # zelvo_test(NAME [LINK targets...] [EXCEPT sources...] [PARTS number] [TIMED cases...]): one test program of the

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "image/field_kernels.h"
 
@@ -22,27 +23,37 @@ constexpr uint32_t kAlignment = 64;
 struct ZRDEI_CONTEXT {
   uint32_t width;
   uint32_t height;
-  bool has_previous;  // the store holds the second field of the picture before
-  uint8_t* previous;
+  bool has_previous;
+  uint8_t* previous;  // the second field of the picture before
+  uint8_t* current;   // that of this picture, whose own lines the output may replace
   FieldKernels kernels;
 };
-static_assert(sizeof(ZRDEI_CONTEXT) <= kAlignment);  // the store follows at the next boundary
+static_assert(sizeof(ZRDEI_CONTEXT) <= kAlignment);  // the two fields follow at the next boundary
 
-const uint8_t* Line(const uint8_t* plane, uint32_t y, uint32_t stride) {
+template <class Sample>
+Sample* Line(Sample* plane, uint32_t y, uint32_t stride) {
   return plane + size_t{y} * stride;
+}
+
+void CopyLine(const uint8_t* from, uint32_t width, uint8_t* to) {
+  if (from != to) std::copy_n(from, width, to);
 }
 
 void MakeLuma(const ZRDEI_CONTEXT& context, const ZRDEI_PROC_PARAM& picture, bool follow_motion) {
   const uint32_t lines = context.height / 2;
   const uint32_t width = context.width;
-  const uint32_t stride = picture.luma_stride;
-  auto first = [&](uint32_t y) { return Line(picture.first[0], y, stride); };
-  auto second = [&](uint32_t y) { return Line(picture.second[0], y, stride); };
+  auto first = [&](uint32_t y) { return Line(picture.first[0], y, picture.luma_stride); };
+  auto second = [&](uint32_t y) { return Line(context.current, y, width); };
   auto previous = [&](uint32_t y) { return Line(context.previous, y, width); };
+  auto keep_second = [&](uint32_t y) {
+    std::copy_n(Line(picture.second[0], y, picture.luma_stride), width, second(y));
+  };
   uint8_t* out = picture.output[0];
+  keep_second(0);
   for (uint32_t y = 0; y < lines; ++y) {
-    std::copy_n(first(y), width, out);
+    CopyLine(first(y), width, out);
     out += picture.output_luma_stride;
+    if (y + 1 < lines) keep_second(y + 1);
     if (y == 0 || y == lines - 1) {
       std::copy_n(second(y), width, out);
     } else {
@@ -65,7 +76,7 @@ void MakeChroma(const ZRDEI_CONTEXT& context, const ZRDEI_PROC_PARAM& picture, i
   uint8_t* out = picture.output[plane];
   for (uint32_t row = 0; row < lines; ++row, out += picture.output_chroma_stride) {
     const uint8_t* const* field = weave && row % 2 ? picture.second : picture.first;
-    std::copy_n(Line(field[plane], std::min(row / 2, last), picture.chroma_stride), context.width / 2, out);
+    CopyLine(Line(field[plane], std::min(row / 2, last), picture.chroma_stride), context.width / 2, out);
   }
 }
 
@@ -81,8 +92,9 @@ uint32_t ZRDEI_Create(ZRDEI_PARAM* param, void** deinterlacer) {
   if (!param || !deinterlacer || !param->memory) return kNullArgument;
   if (param->height < 480 || param->width < 704 || param->width % 16) return kSizeNotSupported;
   uint8_t* aligned = param->memory + (0 - reinterpret_cast<uintptr_t>(param->memory)) % kAlignment;
-  *deinterlacer =
-      new (aligned) ZRDEI_CONTEXT{param->width, param->height, false, aligned + kAlignment, GetFieldKernels()};
+  uint8_t* const fields = aligned + kAlignment;
+  *deinterlacer = new (aligned) ZRDEI_CONTEXT{
+      param->width, param->height, false, fields, Line(fields, param->height / 2, param->width), GetFieldKernels()};
   return kDone;
 }
 
@@ -100,10 +112,7 @@ uint32_t ZRDEI_DeInterlaceProcess(void* deinterlacer, ZRDEI_PROC_PARAM* picture)
   MakeLuma(context, *picture, follows_motion && context.has_previous);
   for (int plane : {1, 2}) MakeChroma(context, *picture, plane, !follows_motion);
   if (follows_motion) {
-    for (uint32_t y = 0; y < context.height / 2; ++y) {
-      std::copy_n(Line(picture->second[0], y, picture->luma_stride), context.width,
-                  context.previous + size_t{y} * context.width);
-    }
+    std::swap(context.previous, context.current);
     context.has_previous = true;
   }
   return kDone;

@@ -12,7 +12,8 @@ struct ZRDEI_PARAM {
   uint32_t memory_size;  // written by ZRDEI_GetMemSize
 };
 
-// The first field is the upper one. A field is a block of lines of its own or every other line of a frame.
+// The first field is the upper one. A field is a block of lines of its own or every other line of a frame, which the
+// output may replace.
 struct ZRDEI_PROC_PARAM {
   const uint8_t* first[3];  // luma, then the chroma planes in the same order throughout
   const uint8_t* second[3];

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "codecs/support/cpu.h"
+
 #if defined(__x86_64__)
 #include <emmintrin.h>
 #endif
@@ -116,18 +118,27 @@ void adapt_sse2(uint8_t* out, const uint8_t* above, const uint8_t* below, const 
   adapt_c(out + x, above + x, below + x, rest, previous_rest, width - x, shift);
 }
 
+void adapt_avx2(uint8_t* out, const uint8_t* above, const uint8_t* below, const uint8_t* const own[3],
+                const uint8_t* const previous[3], int width, int shift) {
+  const int x = AdaptAvx2(out, above, below, own, previous, width, shift);
+  const uint8_t* const rest[3] = {own[0] + x, own[1] + x, own[2] + x};
+  const uint8_t* const previous_rest[3] = {previous[0] + x, previous[1] + x, previous[2] + x};
+  adapt_sse2(out + x, above + x, below + x, rest, previous_rest, width - x, shift);
+}
+
 #endif
 
 }  // namespace
 
-FieldKernels ChooseFieldKernels([[maybe_unused]] bool sse2) {
+FieldKernels ChooseFieldKernels([[maybe_unused]] unsigned features) {
 #if defined(__x86_64__)
-  if (sse2) return {interpolate_sse2, adapt_sse2};
+  if (features & kCpuAvx2) return {interpolate_sse2, adapt_avx2};
+  if (features & kCpuSse2) return {interpolate_sse2, adapt_sse2};
 #endif
   return {interpolate_c, adapt_c};
 }
 
 const FieldKernels& GetFieldKernels() {
-  static const FieldKernels kernels = ChooseFieldKernels(true);  // every x86-64 processor has SSE2
+  static const FieldKernels kernels = ChooseFieldKernels(CpuFeatures());
   return kernels;
 }

@@ -13,8 +13,13 @@ struct FieldKernels {
                 const uint8_t* const previous[3], int width, int shift);
 };
 
-FieldKernels ChooseFieldKernels(bool sse2);
+// For features of codecs/support/cpu.h.
+FieldKernels ChooseFieldKernels(unsigned features);
 const FieldKernels& GetFieldKernels();
+
+// adapt for as many samples as fill wide registers. Answers how many.
+int AdaptAvx2(uint8_t* out, const uint8_t* above, const uint8_t* below, const uint8_t* const own[3],
+              const uint8_t* const previous[3], int width, int shift);
 
 // The median of three.
 template <typename T>

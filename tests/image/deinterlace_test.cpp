@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "codecs/support/cpu.h"
 #include "image/field_kernels.h"
 #include "image/fields.h"
 #include "tests/image/pictures.h"
@@ -31,10 +32,10 @@ TEST(FieldKernels, FollowTheirRules) {
       {0, 0, {255, 255, 255}, {255, 255, 255}, 0, 0, 0},
       {0, 0, {255, 0, 255}, {0, 0, 0}, 0, 0, 0},
   };
-  for (bool sse2 : {false, true}) {
-    const FieldKernels kernels = ChooseFieldKernels(sse2);
+  for (const unsigned features : {0u, unsigned{kCpuSse2}, CpuFeatures()}) {
+    const FieldKernels kernels = ChooseFieldKernels(features);
     for (const LineCase& c : cases) {
-      SCOPED_TRACE(testing::Message() << (sse2 ? "SSE2 " : "portable ") << &c - cases);
+      SCOPED_TRACE(testing::Message() << "features " << features << ", case " << &c - cases);
       auto line = [](int value) { return Bytes(33, static_cast<uint8_t>(value)); };
       const Bytes above = line(c.above), below = line(c.below);
       const Bytes own[] = {line(c.own[0]), line(c.own[1]), line(c.own[2])};
@@ -51,8 +52,9 @@ TEST(FieldKernels, FollowTheirRules) {
 }
 
 TEST(FieldKernels, Agree) {
-  const FieldKernels plain = ChooseFieldKernels(false), fast = ChooseFieldKernels(true);
-  for (unsigned seed = 0; seed < 400; ++seed) {
+  const FieldKernels plain = ChooseFieldKernels(0);
+  for (unsigned seed = 0; seed < 800; ++seed) {
+    const FieldKernels fast = ChooseFieldKernels(seed % 2 ? unsigned{kCpuSse2} : CpuFeatures());
     const int width = 1 + static_cast<int>(seed % 67);
     const int spread = seed % 4 ? 255 : 12;  // little motion, too
     Bytes lines[8];
@@ -126,15 +128,16 @@ class Deinterlacer {
     EXPECT_EQ(ZRDEI_Create(&param, &handle_), 1u);
   }
 
-  // The fields are the even and the odd lines of a frame, or lie one after the other.
+  // The fields are the even and the odd lines of a frame, which the output replaces, or lie one after the other.
   Bytes Process(const Bytes& frame, uint32_t mode, bool interleaved, uint32_t expected = 1, uint32_t level = 3) {
-    Bytes out(frame.size(), 1);
+    Bytes out = interleaved ? frame : Bytes(frame.size(), 1);
+    const Bytes& from = interleaved ? out : frame;
     const size_t luma = size_t{width_} * height_;
     const size_t planes[] = {0, luma, luma + luma / 4};
     ZRDEI_PROC_PARAM picture{};
     for (size_t i = 0; i < 3; ++i) {
       const size_t width = i ? width_ / 2 : width_, lines = i ? height_ / 2 : height_;
-      picture.first[i] = frame.data() + planes[i];
+      picture.first[i] = from.data() + planes[i];
       picture.second[i] = picture.first[i] + (interleaved ? width : width * (lines / 2));
       picture.output[i] = out.data() + planes[i];
     }
@@ -172,7 +175,7 @@ TEST(Deinterlacer, MakesFramesOfBothForms) {
     EXPECT_EQ(line(first, kLuma, y, 352), line(frame, kLuma, y & ~size_t{1}, 352)) << y;
     EXPECT_EQ(line(plain, kLuma, y, 352), line(frame, kLuma, y, 352)) << y;
   }
-  EXPECT_NE(line(first, kLuma, 242, 352), Bytes(352, 1));  // the odd one at the end is written, too
+  EXPECT_EQ(line(first, kLuma, 242, 352), line(frame, kLuma, 240, 352));  // the odd one at the end
 
   // The second picture looks at the first; the form in which that came makes no difference.
   const Bytes second = motion.Process(next, 0, true);
@@ -183,7 +186,7 @@ TEST(Deinterlacer, MakesFramesOfBothForms) {
                 apart.begin() + long((y / 2 + y % 2 * (kHeight / 2)) * kWidth));
   }
   Deinterlacer other(kWidth, kHeight);
-  other.Process(apart, 0, false);
+  EXPECT_TRUE(std::equal(first.begin(), first.begin() + kLuma, other.Process(apart, 0, false).begin()));
   EXPECT_EQ(other.Process(next, 0, true), second);
   // Nor does a picture of the other mode in between.
   other.Process(apart, 0, false);

@@ -49,7 +49,8 @@ ffprobe -v error -show_entries frame=pkt_size,pict_type -of csv=p=0 watermark.m4
 for clip in plain open; do
   for container in avi mp4; do
     ffmpeg -v error -nostdin -y -f lavfi -i testsrc2=s=176x144:r=25 -frames:v 30 -threads 1 -fflags +bitexact \
-      -c:v mpeg4 -q:v 24 -g 12 -bf "$([ $clip = open ] && echo 2 || echo 0)" $clip.$container
+      -c:v mpeg4 -q:v 24 -g 12 -bf "$([ $clip = open ] && echo 2 || echo 0)" \
+      $([ $clip.$container = open.avi ] && echo -vtag DX50) $clip.$container
   done
 done
 
