@@ -63,7 +63,9 @@ using HevcPcmFn = void (*)(uint8_t* dst, ptrdiff_t stride, int size, zelvo::BitR
 //   explicit weights               put_hevc_qpel or _epel for each list, then weighted_pred or weighted_pred_avg
 // A weight of 1 << denominator with offset 0 is a default weight.
 
-// An intermediate block holds predictions on the 14-bit scale. Its rows may be read and written past the width.
+// An intermediate block holds predictions on the 14-bit scale less kHevcPredBias, so that the filters' peaks fit 16
+// bits too. Its rows may be read and written past the width.
+inline constexpr int kHevcPredBias = 1 << 13;
 inline constexpr int kHevcPredStride = 64;  // elements
 struct alignas(32) HevcPredBlock {
   int16_t values[64 * kHevcPredStride];

@@ -5,9 +5,8 @@
 
 namespace {
 
-// step: from one tap's value to the next. Only a second pass at two half-sample positions can leave 16 bits; it
-// saturates, as the vector forms do, where wrapping would turn white into black.
-template <int TAPS, int SHIFT, class Value>
+// step: from one tap's value to the next.
+template <int TAPS, int SHIFT, int BIAS, class Value>
 [[gnu::noinline]] void filter(int16_t* __restrict dst, const Value* src, ptrdiff_t stride, ptrdiff_t step, int width,
                               int height, int fraction) {
   const int8_t* taps = hevc_filter_taps<TAPS>(fraction);
@@ -16,7 +15,7 @@ template <int TAPS, int SHIFT, class Value>
     for (int x = 0; x < width; ++x) {
       int sum = 0;
       for (int k = 0; k < TAPS; ++k) sum += taps[k] * src[y * stride + x + k * step];
-      dst[y * kHevcPredStride + x] = hevc_saturate(sum >> SHIFT);
+      dst[y * kHevcPredStride + x] = static_cast<int16_t>((sum >> SHIFT) - BIAS);
     }
   }
 }
@@ -29,17 +28,23 @@ template <int DEPTH, int TAPS>
   if (mx && my) {
     constexpr int kAbove = TAPS / 2 - 1;
     int16_t rows[(64 + TAPS - 1) * kHevcPredStride];
-    filter<TAPS, DEPTH - 8>(rows, from - kAbove * stride, stride, 1, width, height + TAPS - 1, mx);
-    filter<TAPS, 6>(dst, rows + kAbove * kHevcPredStride, kHevcPredStride, kHevcPredStride, width, height, my);
+    filter<TAPS, DEPTH - 8, 0>(rows, from - kAbove * stride, stride, 1, width, height + TAPS - 1, mx);
+    filter<TAPS, 6, kHevcPredBias>(dst, rows + kAbove * kHevcPredStride, kHevcPredStride, kHevcPredStride, width,
+                                   height, my);
   } else if (mx || my) {
-    filter<TAPS, DEPTH - 8>(dst, from, stride, mx ? 1 : stride, width, height, mx | my);
+    filter<TAPS, DEPTH - 8, kHevcPredBias>(dst, from, stride, mx ? 1 : stride, width, height, mx | my);
   } else {
     for (int y = 0; y < height; ++y) {
       for (int x = 0; x < width; ++x) {
-        dst[y * kHevcPredStride + x] = static_cast<int16_t>(from[y * stride + x] << (14 - DEPTH));
+        dst[y * kHevcPredStride + x] = static_cast<int16_t>((from[y * stride + x] << (14 - DEPTH)) - kHevcPredBias);
       }
     }
   }
+}
+
+// What an element of an intermediate block stands for.
+int prediction(int16_t element) {
+  return element + kHevcPredBias;
 }
 
 // value(i): the sample for element i of the intermediate blocks.
@@ -55,14 +60,15 @@ template <int DEPTH>
 [[gnu::noinline]] void put_unweighted_pred(uint8_t* dst, ptrdiff_t dst_stride, const int16_t* src, int width,
                                            int height) {
   write_samples<DEPTH>(dst, dst_stride, width, height,
-                       [=](int i) { return (src[i] + (1 << (13 - DEPTH))) >> (14 - DEPTH); });
+                       [=](int i) { return (prediction(src[i]) + (1 << (13 - DEPTH))) >> (14 - DEPTH); });
 }
 
 template <int DEPTH>
 [[gnu::noinline]] void put_weighted_pred_avg(uint8_t* dst, ptrdiff_t dst_stride, const int16_t* src0,
                                              const int16_t* src1, int width, int height) {
-  write_samples<DEPTH>(dst, dst_stride, width, height,
-                       [=](int i) { return (src0[i] + src1[i] + (1 << (14 - DEPTH))) >> (15 - DEPTH); });
+  write_samples<DEPTH>(dst, dst_stride, width, height, [=](int i) {
+    return (prediction(src0[i]) + prediction(src1[i]) + (1 << (14 - DEPTH))) >> (15 - DEPTH);
+  });
 }
 
 template <int DEPTH>
@@ -70,7 +76,7 @@ void weighted_pred(int denom, int weight, int offset, uint8_t* dst, ptrdiff_t ds
                    int height) {
   const int shift = denom + 14 - DEPTH;
   write_samples<DEPTH>(dst, dst_stride, width, height, [=](int i) {
-    return ((src[i] * weight + (1 << (shift - 1))) >> shift) + (offset << (DEPTH - 8));
+    return ((prediction(src[i]) * weight + (1 << (shift - 1))) >> shift) + (offset << (DEPTH - 8));
   });
 }
 
@@ -79,8 +85,9 @@ void weighted_pred_avg(int denom, int weight0, int weight1, int offset0, int off
                        ptrdiff_t dst_stride, const int16_t* src0, const int16_t* src1, int width, int height) {
   const int shift = denom + 14 - DEPTH;
   const int offset = (((offset0 + offset1) << (DEPTH - 8)) + 1) << shift;
-  write_samples<DEPTH>(dst, dst_stride, width, height,
-                       [=](int i) { return (src0[i] * weight0 + src1[i] * weight1 + offset) >> (shift + 1); });
+  write_samples<DEPTH>(dst, dst_stride, width, height, [=](int i) {
+    return (prediction(src0[i]) * weight0 + prediction(src1[i]) * weight1 + offset) >> (shift + 1);
+  });
 }
 
 template <int DEPTH>

@@ -11,7 +11,7 @@ namespace {
 
 constexpr ptrdiff_t kPredBytes = kHevcPredStride * sizeof(int16_t);
 
-// ---- Sinks: take(x, y, tile, columns left) ----
+// ---- Sinks: take(x, y, tile, columns left), with all values lowered by kBias ----
 
 template <class Tile>
 HEVC_INLINE typename Tile::V prediction_at(const int16_t* block, ptrdiff_t x, ptrdiff_t y) {
@@ -20,6 +20,7 @@ HEVC_INLINE typename Tile::V prediction_at(const int16_t* block, ptrdiff_t x, pt
 
 template <class Tile>
 struct ToPrediction {
+  static constexpr int kBias = kHevcPredBias;
   int16_t* block;
 
   HEVC_INLINE void take(ptrdiff_t x, ptrdiff_t y, typename Tile::V tile, int) const {
@@ -29,6 +30,7 @@ struct ToPrediction {
 
 template <int DEPTH, class Tile>
 struct ToPlane {
+  static constexpr int kBias = 0;
   uint8_t* plane;
   ptrdiff_t stride;
 
@@ -40,6 +42,7 @@ struct ToPlane {
       Tile::store_words(to, stride, clip_words<DEPTH>(samples), columns);
     }
   }
+  // A value that has saturated is white anyway.
   HEVC_INLINE void take(ptrdiff_t x, ptrdiff_t y, typename Tile::V tile, int columns) const {
     write(x, y, round_off<14 - DEPTH>(tile), columns);
   }
@@ -47,12 +50,15 @@ struct ToPlane {
 
 template <int DEPTH, class Tile>
 struct ToAverage {
+  using V = typename Tile::V;
+  static constexpr int kBias = kHevcPredBias;
   ToPlane<DEPTH, Tile> plane;
   const int16_t* other;
 
   // A sum that saturates is black or white anyway.
-  HEVC_INLINE void take(ptrdiff_t x, ptrdiff_t y, typename Tile::V tile, int columns) const {
-    plane.write(x, y, round_off<15 - DEPTH>(add_saturated(tile, prediction_at<Tile>(other, x, y))), columns);
+  HEVC_INLINE void take(ptrdiff_t x, ptrdiff_t y, V tile, int columns) const {
+    const V mean = round_off<15 - DEPTH>(add_saturated(tile, prediction_at<Tile>(other, x, y)));
+    plane.write(x, y, add(mean, splat<V>(kBias >> (14 - DEPTH))), columns);
   }
 };
 
@@ -176,34 +182,43 @@ struct Stacked<V, true> {
   HEVC_INLINE static Stacked of(V upper, V lower) { return {add(upper, shift_left(lower, 8))}; }
 };
 
+template <class Sink, class V>
+HEVC_INLINE V lowered(V tile) {
+  return sub(tile, splat<V>(Sink::kBias));
+}
+
 // A window slides down each strip, so that every row is loaded and filtered once.
-template <int DEPTH, class Tile, int TAPS, bool BYTES, int SHIFT, class Rows, class Sink>
+template <int DEPTH, class Tile, int TAPS, bool ALONG, class Rows, class Sink>
 HEVC_INLINE void down_columns(const Rows& rows, const uint8_t* src, ptrdiff_t stride, int width, int height, int my,
                               const Sink& sink) {
   using V = typename Tile::V;
-  constexpr int kLast = TAPS / 2 - 1;
-  const Taps<V, TAPS, BYTES> taps(my);
+  constexpr int kLast = TAPS / 2 - 1, kShift = ALONG ? 6 : DEPTH - 8;
+  constexpr bool kBytes = DEPTH == 8 && !ALONG;
+  const Taps<V, TAPS, kBytes> taps(my);
+  // Rows that were filtered are lowered at once: the second filter keeps that, and its peaks need it.
+  const auto take_rows = [&](const uint8_t* at, ptrdiff_t step)
+                             HEVC_INLINE_LAMBDA { return ALONG ? lowered<Sink>(rows(at, step)) : rows(at, step); };
   for (int x = 0; x < width; x += Tile::kColumns) {
     const uint8_t* from = src + x * kHevcSampleBytes<DEPTH> - kLast * stride;
-    V previous = rows(from, 0);
+    V previous = take_rows(from, 0);
     const auto next = [&]() HEVC_INLINE_LAMBDA {
-      const V tile = rows(from + stride, stride);
+      const V tile = take_rows(from + stride, stride);
       from += 2 * stride;
-      return Stacked<V, BYTES>::of(Tile::between(std::exchange(previous, tile), tile), tile);
+      return Stacked<V, kBytes>::of(Tile::between(std::exchange(previous, tile), tile), tile);
     };
     // A window that doesn't fit the registers moves on through memory; shifting it there would cost more.
-    constexpr bool kMoves = TAPS == 8 && !BYTES && kIsTwo<V>;
-    Stacked<V, BYTES> room[kLast + (kMoves ? 32 : 1)];
-    Stacked<V, BYTES>* window = room;
+    constexpr bool kMoves = TAPS == 8 && !kBytes && kIsTwo<V>;
+    Stacked<V, kBytes> room[kLast + (kMoves ? 32 : 1)];
+    Stacked<V, kBytes>* window = room;
     for (int k = 0; k < kLast; ++k) window[k] = next();
     for (ptrdiff_t y = 0; y < height; y += 2) {
       window[kLast] = next();
       V tile = taps.apply([&](int k) HEVC_INLINE_LAMBDA { return window[k].low; });
-      if constexpr (!BYTES) {
+      if constexpr (!kBytes) {
         const V high = taps.apply([&](int k) HEVC_INLINE_LAMBDA { return window[k].high; });
-        tile = pack_words(shift_right32(tile, SHIFT), shift_right32(high, SHIFT));
+        tile = pack_words(shift_right32(tile, kShift), shift_right32(high, kShift));
       }
-      sink.take(x, y, tile, width - x);
+      sink.take(x, y, ALONG ? tile : lowered<Sink>(tile), width - x);
       if constexpr (kMoves) {
         ++window;
       } else {
@@ -225,12 +240,11 @@ HEVC_INLINE void interpolate(const uint8_t* src, ptrdiff_t stride, int width, in
                              const Sink& sink) {
   const std::conditional_t<ALONG, AlongRows<DEPTH, Tile, TAPS>, Unfiltered<DEPTH, Tile>> rows(mx);
   if constexpr (DOWN) {
-    down_columns<DEPTH, Tile, TAPS, DEPTH == 8 && !ALONG, ALONG ? 6 : DEPTH - 8>(rows, src, stride, width, height, my,
-                                                                                 sink);
+    down_columns<DEPTH, Tile, TAPS, ALONG>(rows, src, stride, width, height, my, sink);
   } else {
     for_tiles<Tile>(width, height, sink, [&](ptrdiff_t x, ptrdiff_t y) HEVC_INLINE_LAMBDA {
       const auto tile = rows(src + y * stride + x * kHevcSampleBytes<DEPTH>, stride);
-      return ALONG ? tile : shift_left(tile, 14 - DEPTH);
+      return lowered<Sink>(ALONG ? tile : shift_left(tile, 14 - DEPTH));
     });
   }
 }
@@ -264,7 +278,10 @@ struct Weighting {
                     [&](ptrdiff_t x, ptrdiff_t y) HEVC_INLINE_LAMBDA { return prediction_at<Tile>(src, x, y); });
   }
   static void put_unweighted_pred(uint8_t* dst, ptrdiff_t dst_stride, const int16_t* src, int width, int height) {
-    pour(src, width, height, ToPlane<DEPTH, Tile>{dst, dst_stride});
+    for_tiles<Tile>(width, height, ToPlane<DEPTH, Tile>{dst, dst_stride},
+                    [&](ptrdiff_t x, ptrdiff_t y) HEVC_INLINE_LAMBDA {
+                      return add_saturated(prediction_at<Tile>(src, x, y), splat<V>(kHevcPredBias));
+                    });
   }
   static void put_weighted_pred_avg(uint8_t* dst, ptrdiff_t dst_stride, const int16_t* src0, const int16_t* src1,
                                     int width, int height) {
@@ -273,7 +290,7 @@ struct Weighting {
   static void weighted_pred_avg(int denom, int weight0, int weight1, int offset0, int offset1, uint8_t* dst,
                                 ptrdiff_t dst_stride, const int16_t* src0, const int16_t* src1, int width, int height) {
     const int shift = denom + 14 - DEPTH;
-    const int offset = (((offset0 + offset1) << (DEPTH - 8)) + 1) << shift;
+    const int offset = ((((offset0 + offset1) << (DEPTH - 8)) + 1) << shift) + kHevcPredBias * (weight0 + weight1);
     pour(src0, width, height,
          ToWeightedSum<DEPTH, Tile>{
              {dst, dst_stride}, src1, splat32<V>(word_pair(weight0, weight1)), splat32<V>(offset), shift + 1});

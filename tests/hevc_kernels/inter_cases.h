@@ -14,7 +14,7 @@ inline std::shared_ptr<HevcPredBlock> make_prediction(Random& random, int height
   auto block = std::make_shared<HevcPredBlock>();
   const int kind = random.in(0, 2);
   for (int i = 0; i < height * kHevcPredStride; ++i) {
-    block->values[i] = static_cast<int16_t>(kind == 0   ? random.in(-500, 17000)
+    block->values[i] = static_cast<int16_t>(kind == 0   ? random.in(-500, 17000) - kHevcPredBias
                                             : kind == 1 ? random.in(INT16_MIN, INT16_MAX)
                                                         : INT16_MIN + 65535 * random.in(0, 1));
   }

@@ -88,12 +88,37 @@ TEST(HevcRules, MissingIntraNeighboursTakeTheValueBeforeThem) {
   });
 }
 
-TEST(HevcRules, WhiteStaysWhiteAtThePeakOfTheHalfSampleFilter) {
+// One of them needs more than 15 bits. The other is so dark that their mean shows it.
+TEST(HevcRules, PeaksOfTheHalfSampleFilterAreExact) {
   for_all_forms([](const HevcKernels& k, int depth, Random& random) {
-    Plane src(random, depth, 8, 8, {3, 3, 4 + kHevcOverread, 4}), dst(random, depth, 8, 8);
-    paint_against_taps(src, 12, 12, -3, false);
-    k.dsp.put_hevc_qpel_uni[hevc_pel_weight[8]][1][1](dst.at(), dst.stride, src.at(), src.stride, 8, 8, 2, 2);
-    EXPECT_EQ(dst.get(0, 0), (1 << depth) - 1);
+    const int white = (1 << depth) - 1, scale = depth - 8, shift = 14 - depth, w = hevc_pel_weight[8];
+    // The taps above 0 add up to 88, the others to -24.
+    const int bright_row = 88 * white >> scale, dark_row = -24 * white >> scale;
+    const int peaks[2] = {(88 * bright_row - 24 * dark_row) >> 6, (88 * dark_row - 24 * bright_row) >> 6};
+    const auto clip = [&](int value) { return std::clamp(value, 0, white); };
+    Plane src[2] = {{random, depth, 8, 8, {3, 3, 4 + kHevcOverread, 4}},
+                    {random, depth, 8, 8, {3, 3, 4 + kHevcOverread, 4}}};
+    HevcPredBlock pred[2];
+    for (int i = 0; i < 2; ++i) {
+      paint_against_taps(src[i], 12, 12, -3, i);
+      k.dsp.put_hevc_qpel[w][1][1](pred[i].values, src[i].at(), src[i].stride, 8, 8, 2, 2);
+    }
+    Plane dst(random, depth, 8, 8);
+    for (int i = 0; i < 2; ++i) {
+      const int peak = peaks[i], other = peaks[1 - i];
+      k.dsp.put_hevc_qpel_uni[w][1][1](dst.at(), dst.stride, src[i].at(), src[i].stride, 8, 8, 2, 2);
+      EXPECT_EQ(dst.get(0, 0), clip((peak + (1 << shift >> 1)) >> shift));
+      k.dsp.put_unweighted_pred[w](dst.at(), dst.stride, pred[i].values, 8, 8);
+      EXPECT_EQ(dst.get(0, 0), clip((peak + (1 << shift >> 1)) >> shift));
+      k.dsp.put_hevc_qpel_bi[w][1][1](dst.at(), dst.stride, src[i].at(), src[i].stride, 8, 8, 2, 2, pred[1 - i].values);
+      EXPECT_EQ(dst.get(0, 0), clip((peak + other + (1 << shift)) >> (shift + 1)));
+      k.dsp.put_weighted_pred_avg[w](dst.at(), dst.stride, pred[i].values, pred[1 - i].values, 8, 8);
+      EXPECT_EQ(dst.get(0, 0), clip((peak + other + (1 << shift)) >> (shift + 1)));
+      k.dsp.weighted_pred[w](3, 3, 5, dst.at(), dst.stride, pred[i].values, 8, 8);
+      EXPECT_EQ(dst.get(0, 0), clip(((peak * 3 + (4 << shift)) >> (shift + 3)) + (5 << scale)));
+      k.dsp.weighted_pred_avg[w](3, 7, 5, 1, -4, dst.at(), dst.stride, pred[i].values, pred[1 - i].values, 8, 8);
+      EXPECT_EQ(dst.get(0, 0), clip((peak * 7 + other * 5 + ((-3 * (1 << scale) + 1) << (shift + 3))) >> (shift + 4)));
+    }
   });
 }
 

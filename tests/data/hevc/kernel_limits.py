@@ -1,11 +1,12 @@
 #!/usr/bin/env python3
-"""kernel_limits.py FOLDER: three small H.265 streams that ordinary clips don't give, each with one MD5 a picture.
+"""kernel_limits.py FOLDER: four small H.265 streams that ordinary clips don't give, each with one MD5 a picture.
 
 constrained_edge  constrained intra prediction of 32x32 blocks beside inter blocks at the picture's edge
 half_sample_peak  a half-sample prediction in both directions whose value passes 32767
+half_sample_pair  the mean of such a prediction and of its opposite
 nine_bits         9-bit samples
 
-The hashes of the first two are those of x265's own reconstruction, because ffmpeg 5.1 gives other pictures.
+The hashes of the first three are those of x265's own reconstruction, because ffmpeg 5.1 gives other pictures.
 """
 import hashlib, math, os, random, re, subprocess, sys
 
@@ -49,20 +50,40 @@ def constrained_edge():
     encode("constrained_edge", 120, lumas, "--qp 38 --constrained-intra")
 
 
-def half_sample_peak():
-    # The first picture has white under the positive taps and black under the negative; the second is its prediction.
-    random.seed(1)
-    first = [[random.choice((0, 255)) for _ in range(64)] for _ in range(64)]
+def peak_picture(inverted):
+    # White under the positive taps and black under the negative, or the reverse.
+    luma = [[random.choice((0, 255)) for _ in range(64)] for _ in range(64)]
     for top in range(4, 56, 12):
         for left in range(4, 56, 12):
             for y in range(8):
-                first[top + y][left:left + 8] = [255 if tap * TAPS[y] > 0 else 0 for tap in TAPS]
-    inside = lambda value, limit: max(0, min(limit, value))
-    rows = [[sum(TAPS[k] * row[inside(x + k - 3, 63)] for k in range(8)) for x in range(64)] for row in first]
-    second = [inside((sum(TAPS[k] * rows[inside(y + k - 3, 63)][x] for k in range(8)) >> 6) + 32 >> 6, 255)
-              for y in range(64) for x in range(64)]
+                luma[top + y][left:left + 8] = [255 if (tap * TAPS[y] > 0) != inverted else 0 for tap in TAPS]
+    return luma
+
+
+def inside(value, limit):
+    return max(0, min(limit, value))
+
+
+def half_sample(luma):
+    rows = [[sum(TAPS[k] * row[inside(x + k - 3, 63)] for k in range(8)) for x in range(64)] for row in luma]
+    return [sum(TAPS[k] * rows[inside(y + k - 3, 63)][x] for k in range(8)) >> 6 for y in range(64) for x in range(64)]
+
+
+def half_sample_peak():
+    # The second picture is the first one's prediction.
+    random.seed(1)
+    first = peak_picture(False)
+    second = [inside(value + 32 >> 6, 255) for value in half_sample(first)]
     encode("half_sample_peak", 64, [sum(first, []), second],
            "--ctu 32 --qp 15 --ipratio 6 --subme 7 --me full --no-deblock --no-sao --psy-rd 0")
+
+
+def half_sample_pair():
+    random.seed(1)
+    before, after = peak_picture(False), peak_picture(True)
+    mean = [inside(a + b + 64 >> 7, 255) for a, b in zip(half_sample(before), half_sample(after))]
+    encode("half_sample_pair", 64, [sum(before, []), mean, sum(after, [])],
+           "--ctu 32 --lossless --subme 7 --me full --bframes 1 --b-adapt 0 --no-open-gop")
 
 
 def nine_bits():
@@ -87,4 +108,5 @@ def nine_bits():
 os.chdir(sys.argv[1])
 constrained_edge()
 half_sample_peak()
+half_sample_pair()
 nine_bits()
