@@ -5,9 +5,11 @@ namespace {
 // The context gets copies, which sets that arrive later don't touch.
 HevcStatus activate_sets(HEVCDEC_CONTEXT* ctx, uint32_t pps_id) {
   HevcStreamState& stream = ctx->handle->stream;
-  if (pps_id >= kHevcMaxPps || !stream.sets.pps_list[pps_id]) return kHevcInvalid;
-  ctx->pps = *stream.sets.pps_list[pps_id];
-  ctx->sps = *stream.sets.sps_list[ctx->pps.sps_id];
+  const HEVCDEC_PPS* pps = stream.sets.pps_list.Find(pps_id);
+  const HEVCDEC_SPS* sps = pps ? stream.sets.sps_list.Find(pps->sps_id) : nullptr;
+  if (!sps) return kHevcInvalid;
+  ctx->pps = *pps;
+  ctx->sps = *sps;
   if (ctx->sps != stream.sps) {
     stream.sps = ctx->sps;
     HEVCDEC_begin_sequence(&stream);
@@ -45,7 +47,7 @@ HevcStatus start_picture(HEVCDEC_CONTEXT* ctx, const HevcNalUnit& unit, uint32_t
   if (nal.IsIdr() || nal.IsRasl()) stream.rasl_skip_poc = INT32_MIN;
   if (!stream.rasl_skip_poc) stream.rasl_skip_poc = ctx->poc;
   ctx->first_nal_unit_type = nal.type;
-  return HEVCDEC_frame_rps(ctx, nal);
+  return HEVCDEC_frame_rps(ctx);
 }
 
 HevcSliceStart preread(const HevcNalUnit& unit) {

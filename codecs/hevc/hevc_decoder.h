@@ -41,7 +41,7 @@ uint32_t HEVCDEC_decode_nalus(HEVCDEC_CONTEXT* ctx);
 void HEVCDEC_begin_sequence(HevcStreamState* stream);
 int32_t HEVCDEC_compute_poc(int32_t prev_tid0_poc, uint32_t lsb, int log2_max_poc_lsb);
 // Keeps the references that the context's header names, drops the others and adds a picture for the context.
-HevcStatus HEVCDEC_frame_rps(HEVCDEC_CONTEXT* ctx, const HevcNalHeader& nal);
+HevcStatus HEVCDEC_frame_rps(HEVCDEC_CONTEXT* ctx);
 HevcStatus HEVCDEC_slice_rpl(HEVCDEC_CONTEXT* ctx);
 
 // ---- hevc_slice_data, hevc_wavefront ----

@@ -130,7 +130,6 @@ int32_t HEVCDEC_GetFrameType(void* decoder, const uint8_t* data, uint32_t length
   unsigned extra_bits = 0;
   std::span<const uint8_t> stream(data, length);
   while (const std::optional<HevcNalUnit> unit = HEVCDEC_get_one_nalu(&stream)) {
-    if (unit->header.layer_id != 0) continue;
     zelvo::BitReader bits(unit->payload);
     if (unit->header.type == kHevcPps) {
       bits.ReadUe();
@@ -140,7 +139,7 @@ int32_t HEVCDEC_GetFrameType(void* decoder, const uint8_t* data, uint32_t length
     } else if (unit->header.IsSlice()) {
       const HevcSliceStart start = HEVCDEC_preread_slice_header(bits, unit->header);
       if (!start.first_slice_in_pic_flag || start.pps_id >= kHevcMaxPps) continue;
-      const std::optional<HEVCDEC_PPS>& pps = sets.pps_list[start.pps_id];
+      const HEVCDEC_PPS* pps = sets.pps_list.Find(start.pps_id);
       bits.Skip(pps ? static_cast<unsigned>(pps->num_extra_slice_header_bits) : extra_bits);
       *slice_type = bits.ReadUe();
       return bits.Ok() && *slice_type <= kHevcI ? int32_t{kCodecOk} : kFatal;

@@ -3,7 +3,9 @@
 #include "codecs/hevc/hevc_syntax.h"
 #include "common/StartCode.h"
 
-std::optional<HevcNalUnit> HEVCDEC_get_one_nalu(std::span<const uint8_t>* stream) {
+namespace {
+
+std::optional<HevcNalUnit> next_unit(std::span<const uint8_t>* stream) {
   size_t start;
   size_t next = zelvo::FindStartCode(*stream);
   do {  // Packers put a start code in front of units that have one.
@@ -24,6 +26,16 @@ std::optional<HevcNalUnit> HEVCDEC_get_one_nalu(std::span<const uint8_t>* stream
   unit.header.valid = bits.Ok() && !forbidden && unit.header.temporal_id >= 0;
   if (bits.Ok()) unit.payload = stream->subspan(start + HevcNalHeader::kSize, end - start - HevcNalHeader::kSize);
   *stream = stream->subspan(next);
+  return unit;
+}
+
+}  // namespace
+
+// The second view of a stereoscopic recording is a layer too.
+std::optional<HevcNalUnit> HEVCDEC_get_one_nalu(std::span<const uint8_t>* stream) {
+  std::optional<HevcNalUnit> unit;
+  do unit = next_unit(stream);
+  while (unit && unit->header.layer_id > 0);
   return unit;
 }
 

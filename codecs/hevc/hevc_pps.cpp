@@ -33,6 +33,9 @@ bool read_tools(zelvo::BitReader& bits, HEVCDEC_PPS* pps) {
 }
 
 bool read_tiles(zelvo::BitReader& bits, HEVCDEC_PPS* pps) {
+  pps->columns.count = pps->rows.count = 1;
+  pps->uniform_spacing_flag = pps->loop_filter_across_tiles_enabled_flag = true;
+  if (!pps->tiles_enabled_flag) return true;
   for (HevcTileSpacing* tiles : {&pps->columns, &pps->rows})
     if (!hevc_read_ue(bits, &tiles->count, kHevcMostCtbsASide, 1)) return false;
   pps->uniform_spacing_flag = bits.Flag();
@@ -71,8 +74,7 @@ bool hevc_read_deblocking_offsets(zelvo::BitReader& bits, int* beta_offset, int*
 
 HevcStatus HEVCDEC_update_handle_pps(HevcParameterSets* sets, zelvo::BitReader& bits) {
   HEVCDEC_PPS pps = {};
-  if (!read_tools(bits, &pps) || !sets->sps_list[pps.sps_id]) return kHevcInvalid;
-  if (pps.tiles_enabled_flag && !read_tiles(bits, &pps)) return kHevcInvalid;
+  if (!read_tools(bits, &pps) || !read_tiles(bits, &pps)) return kHevcInvalid;
   pps.loop_filter_across_slices_enabled_flag = bits.Flag();
   if (bits.Flag() && !read_deblocking(bits, &pps)) return kHevcInvalid;
   pps.scaling_list_data_present_flag = bits.Flag();
@@ -84,7 +86,7 @@ HevcStatus HEVCDEC_update_handle_pps(HevcParameterSets* sets, zelvo::BitReader& 
   if (!hevc_read_ue(bits, &pps.log2_parallel_merge_level, kHevcMaxLog2Ctb, 2)) return kHevcInvalid;
   pps.slice_header_extension_present_flag = bits.Flag();
   if (!bits.Ok()) return kHevcInvalid;
-  sets->pps_list[pps.pps_id] = pps;
+  sets->pps_list.Store(pps.pps_id, pps);
   return kHevcFine;
 }
 

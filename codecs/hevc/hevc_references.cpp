@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr int kMostInterSlices = 16;
-
 HEVCDEC_PICTURE* find_reference(const HevcStreamState& stream, uint32_t poc, uint32_t mask) {
   for (HEVCDEC_PICTURE* picture : std::span(stream.references, static_cast<size_t>(stream.reference_count)))
     if ((static_cast<uint32_t>(picture->poc) & mask) == poc) return picture;
@@ -48,10 +46,10 @@ int32_t HEVCDEC_compute_poc(int32_t prev_tid0_poc, uint32_t lsb, int log2_max_po
   return static_cast<int32_t>(prev + ahead - (ahead > max_lsb / 2 ? max_lsb : 0));
 }
 
-HevcStatus HEVCDEC_frame_rps(HEVCDEC_CONTEXT* ctx, const HevcNalHeader& nal) {
+HevcStatus HEVCDEC_frame_rps(HEVCDEC_CONTEXT* ctx) {
   HevcStreamState& stream = ctx->handle->stream;
   const auto poc = static_cast<uint32_t>(ctx->poc);
-  if (nal.layer_id == 0 && find_reference(stream, poc, ~0u)) return kHevcInvalid;
+  if (find_reference(stream, poc, ~0u)) return kHevcInvalid;
 
   HEVCDEC_PICTURE* kept[kHevcMaxRefs];
   int kept_count = 0;
@@ -86,7 +84,7 @@ HevcStatus HEVCDEC_frame_rps(HEVCDEC_CONTEXT* ctx, const HevcNalHeader& nal) {
 HevcStatus HEVCDEC_slice_rpl(HEVCDEC_CONTEXT* ctx) {
   const HevcCurrentSet& set = ctx->ref_pic_set;
   const HEVCDEC_SLICE_HEADER& sh = ctx->sh;
-  if (ctx->slice_idx >= kMostInterSlices || set.count == 0) return kHevcInvalid;
+  if (set.count == 0) return kHevcInvalid;
   if (std::any_of(set.refs, set.refs + set.count, [](const HevcReference& ref) { return !ref.picture; }))
     return kHevcMissing;
 

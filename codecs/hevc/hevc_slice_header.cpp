@@ -187,7 +187,7 @@ HevcStatus HEVCDEC_read_slice_header(HEVCDEC_SLICE_HEADER* header, const HevcNal
                                      int max_refs) {
   zelvo::BitReader bits(rbsp);
   const HevcSliceStart start = HEVCDEC_preread_slice_header(bits, nal);
-  if (start.pps_id != static_cast<uint32_t>(pps.pps_id)) return kHevcInvalid;
+  if (start.pps_id != pps.pps_id) return kHevcInvalid;
   header->dependent_slice_segment_flag = false;
   header->slice_segment_addr = 0;
   if (!start.first_slice_in_pic_flag) {

@@ -137,7 +137,7 @@ HevcStatus read_sps(zelvo::BitReader& bits, HEVCDEC_SPS* sps, SpsNotes* notes) {
 
 HevcStatus HEVCDEC_update_handle_vps(HevcParameterSets* sets, zelvo::BitReader& bits) {
   const uint32_t id = bits.Read(4);
-  if (id >= kHevcMaxVps || bits.Read(2) != 3) return kHevcInvalid;
+  if (bits.Read(2) != 3) return kHevcInvalid;
   bits.Skip(6);  // vps_max_layers_minus1
   const int sub_layers = static_cast<int>(bits.Read(3)) + 1;
   if (sub_layers > kHevcMaxSubLayers) return kHevcInvalid;
@@ -153,15 +153,13 @@ HevcStatus HEVCDEC_update_handle_sps(HevcParameterSets* sets, zelvo::BitReader& 
   HEVCDEC_SPS sps = {};
   SpsNotes notes;
   if (const HevcStatus status = read_sps(bits, &sps, &notes)) return status;
-  if (notes.vps_id >= kHevcMaxVps || !sets->vps_list[notes.vps_id] || notes.max_sub_layers > kHevcMaxSubLayers ||
-      notes.sps_id >= kHevcMaxSps) {
+  if (!sets->vps_list[notes.vps_id] || notes.max_sub_layers > kHevcMaxSubLayers || notes.sps_id >= kHevcMaxSps)
     return kHevcInvalid;
-  }
   if (sps.width > limits.width8() || sps.height > limits.height8() || sps.log2_ctb_size < limits.log2_ctb_size ||
       (sps.bit_depth > 8 && !limits.high_bit_depth)) {
     return kHevcInvalid;
   }
-  sets->sps_list[notes.sps_id] = sps;
+  sets->sps_list.Store(notes.sps_id, sps);
   return kHevcFine;
 }
 

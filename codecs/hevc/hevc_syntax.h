@@ -18,10 +18,10 @@ enum HevcStatus : int32_t {
   kHevcUnsupported = -14,
 };
 
-constexpr int kHevcMaxVps = 2;
-constexpr int kHevcMaxSps = 2;
-constexpr int kHevcMaxPps = 4;
-constexpr int kHevcMaxSubLayers = 2;
+constexpr int kHevcMaxVps = 16;
+constexpr int kHevcMaxSps = 16;
+constexpr int kHevcMaxPps = 64;
+constexpr int kHevcMaxSubLayers = 7;
 constexpr int kHevcMaxRefs = 16;
 constexpr int kHevcMaxDpbRefs = 32;
 constexpr int kHevcMinLog2Ctb = 4;
@@ -67,7 +67,7 @@ struct HevcNalUnit {
   std::span<const uint8_t> payload;  // behind the header, with its emulation prevention bytes
 };
 
-// Takes the next unit off the front of a byte stream.
+// Takes the next unit of the base layer off the front of a byte stream, with all before it.
 std::optional<HevcNalUnit> HEVCDEC_get_one_nalu(std::span<const uint8_t>* stream);
 // Removes the emulation prevention bytes in the caller's buffer.
 std::span<const uint8_t> HEVCDEC_ebsp_to_rbsp(std::span<const uint8_t> payload);
@@ -172,14 +172,14 @@ struct HEVCDEC_SPS {
 
 // The columns or the rows of tiles.
 struct HevcTileSpacing {
-  int count = 1;
+  int count;
   // The first CTB of each, and the picture's end. Until the set is activated: only those that were coded.
   uint16_t boundary[kHevcMostCtbsASide + 1];
 };
 
 struct HEVCDEC_PPS {
-  int pps_id;
-  int sps_id;
+  uint32_t pps_id;
+  uint32_t sps_id;
   bool dependent_slice_segments_enabled_flag;
   bool output_flag_present_flag;
   bool sign_data_hiding_flag;
@@ -193,8 +193,8 @@ struct HEVCDEC_PPS {
   bool transquant_bypass_enable_flag;
   bool tiles_enabled_flag;
   bool entropy_coding_sync_enabled_flag;
-  bool uniform_spacing_flag = true;
-  bool loop_filter_across_tiles_enabled_flag = true;
+  bool uniform_spacing_flag;
+  bool loop_filter_across_tiles_enabled_flag;
   bool loop_filter_across_slices_enabled_flag;
   bool deblocking_filter_override_enabled_flag;
   bool disable_dbf;
@@ -226,11 +226,26 @@ struct HevcLimits {
   int height8() const { return (height + 7) & ~7; }
 };
 
-// The sets that have arrived, by identifier. Decoding needs nothing of a VPS but that it came.
+// Sets by identifier. The memory of those that never arrive isn't touched.
+template <class Set, int COUNT>
+class HevcSetList {
+ public:
+  const Set* Find(uint32_t id) const { return id < COUNT && arrived_[id] ? &sets_[id] : nullptr; }
+  void Store(uint32_t id, const Set& set) {
+    sets_[id] = set;
+    arrived_[id] = true;
+  }
+
+ private:
+  bool arrived_[COUNT] = {};
+  Set sets_[COUNT];
+};
+
+// Decoding needs nothing of a VPS but that it came.
 struct HevcParameterSets {
   bool vps_list[kHevcMaxVps] = {};
-  std::optional<HEVCDEC_SPS> sps_list[kHevcMaxSps];
-  std::optional<HEVCDEC_PPS> pps_list[kHevcMaxPps];
+  HevcSetList<HEVCDEC_SPS, kHevcMaxSps> sps_list;
+  HevcSetList<HEVCDEC_PPS, kHevcMaxPps> pps_list;
 };
 
 // A set that is refused leaves the stored ones as they are.

@@ -224,7 +224,8 @@ uint32_t HevcInfo(Bytes data, VIDEO_CODEC_INFO* info) {
   for (size_t at = FindStartCode(data); at < data.size(); at = FindStartCode(data, at + 3)) {
     if (data.size() - at < 6) return MP_E_NOT_SUPPORTED;
     uint32_t type = (data[at + 3] & 0x7E) >> 1;
-    if (type == 33) ReadHevcSps(UnitAt(data, at), info);
+    const bool base_layer = !(data[at + 3] & 1) && data[at + 4] < 8;  // others write theirs in another way
+    if (type == 33 && base_layer) ReadHevcSps(UnitAt(data, at), info);
     if (type > 9 && (type < 16 || type > 21)) continue;
     const uint32_t frame_type = HevcSliceType(data.subspan(at + 3), type);
     const bool trailing = frame_type == kFrameI && type < 16;

@@ -70,6 +70,13 @@ TEST(CodecInfoEdges, H264SizeIsFoundBehindTheLongPartsOfAParameterSet) {
   }
 }
 
+ByteString Hex(const char* text) {
+  ByteString out;
+  for (; text[0] && text[1]; text += 2)
+    out.push_back(static_cast<uint8_t>(std::stoi(std::string(text, 2), nullptr, 16)));
+  return out;
+}
+
 TEST(CodecInfoEdges, RefusesWhatDoesNotBeginAsItsCodec) {
   struct Case {
     uint32_t codec;
@@ -86,6 +93,8 @@ TEST(CodecInfoEdges, RefusesWhatDoesNotBeginAsItsCodec) {
       {kCodecMpeg4, {0, 0, 0, 1, 0xB6, 0x40}, 0, kFrameP},
       {kCodecMpeg4, {0, 0, 1, 0xB6, 0x10, 0x4F}, 0, kFrameP},    // an I picture that isn't coded
       {kCodecHevc, {0, 0, 1, 0x02, 1, 0xDC, 0x80}, 0, kFrameP},  // an I slice of a trailing picture
+      // The same behind a sequence set of another layer.
+      {kCodecHevc, Hex("000001420901111111111111111111111111A0100020200000010201DC80"), 0, kFrameP},
       {kCodecPrivateH264, {0x05, 0x10}, 0, kFrameB},
       {kCodecPrivateH264, {0x01, 0x10}, 0x80000004, 0},
       {kCodecMjpeg, {0xFF}, 0, kFrameI},
@@ -109,13 +118,6 @@ TEST(CodecInfoEdges, Mpeg2SizeNeedsASequenceHeaderInFront) {
   info = {};
   ASSERT_EQ(GetVideoCodecInfo(kCodecMpeg2, without.data(), Size(without), &info), 0u);
   EXPECT_EQ(info.width, 0);
-}
-
-ByteString Hex(const char* text) {
-  ByteString out;
-  for (; text[0] && text[1]; text += 2)
-    out.push_back(static_cast<uint8_t>(std::stoi(std::string(text, 2), nullptr, 16)));
-  return out;
 }
 
 TEST(Aes, DeciphersTheStandardsExamples) {

@@ -25,13 +25,13 @@ TEST(Headers, AreHeldToTheirRanges) {
     std::vector<int64_t> bad;
     Values others = {};
   } kCases[] = {
-      {"vps_id", 1, {0, 2}, {{"sps_vps_id", 1}}},
+      {"vps_id", 15, {0}, {{"sps_vps_id", 15}}},
       {"vps_reserved", 3, {2}},
-      {"vps_sub_layers", 1, {2}},
+      {"vps_sub_layers", 6, {7}},
       {"vps_buffering", 15, {16}},
       {"vps_reorder", 2, {3}},
-      {"sub_layers", 1, {2}},
-      {"sps_id", 1, {0, 2}, {{"pps_sps_id", 1}}},
+      {"sub_layers", 6, {7}},
+      {"sps_id", 15, {0, 16}, {{"pps_sps_id", 15}}},
       {"chroma_format", 1, {0, 2}},
       {"width", 8, {0, 44, 56, kHuge}},
       {"height", 24, {0, 40, (int64_t{1} << 31) + 32}},
@@ -52,7 +52,7 @@ TEST(Headers, AreHeldToTheirRanges) {
       {"listed_sets", 64, {65}},
       {"listed_long", 32, {33}},
       {"vui", 1, {}},  // and nothing of it
-      {"pps_id", 3, {4}},
+      {"pps_id", 63, {64}},
       {"extra_bits", 7, {}},
       {"default_refs", 14, {16, kHuge}},
       {"init_qp", -26, {-27, 26}},
@@ -63,7 +63,7 @@ TEST(Headers, AreHeldToTheirRanges) {
       {"wavefronts", 0, {1}, {{"tile_columns", 1}}},
       {"beta", 6, {7, -7}},
       {"merge_level", 2, {3, kHuge}},
-      {"slice_pps_id", 0, {1, 4}},
+      {"slice_pps_id", 0, {1, 64}},
       {"slice_type", 2, {3}},
       {"poc", 1, {0}, {{"slice_type", 2}}},
       {"set_index", 2, {3}, {{"listed_sets", 3}}},
@@ -106,6 +106,12 @@ TEST(Headers, AreHeldToWhatTheDecoderWasMadeFor) {
   const Format four = {48, 32, {0, 0, 4, 0, 3}};
   EXPECT_TRUE(plays({{"listed_sets", 1}, {"listed_size", 4}, {"listed_long", 0}, {"unused_long", 3}}, four));
   EXPECT_FALSE(plays({{"set_size", 2}, {"listed_long", 0}, {"unused_long", 3}}, four));
+}
+
+TEST(Headers, MayPutThePictureSetFirst) {
+  Headers headers;
+  const AccessUnit unit = {{headers.Vps(), headers.Pps(), headers.Sps(), headers.Slice(kIdr, 0)}};
+  EXPECT_EQ(results(play(kSmall, {unit}, {})), std::vector{kOk});
 }
 
 // Encoders write such; whoever decodes row after row needs none.

@@ -119,7 +119,7 @@ TEST(Interpreters, TellTheFormat) {
   };
   EXPECT_EQ(interpret(Headers({{"wavefronts", 1}}).Pps()), kOk);
   EXPECT_EQ(words[1], 0u);
-  EXPECT_EQ(interpret(Headers({{"pps_id", 4}}).Pps()), -11);
+  EXPECT_EQ(interpret(Headers({{"pps_id", 64}}).Pps()), -11);
   EXPECT_EQ(HEVCDEC_InterpretSPS(nullptr, 0, &info), kMemory);
   EXPECT_EQ(HEVCDEC_InterpretSPS(nullptr, 0, nullptr), kNull);
 }

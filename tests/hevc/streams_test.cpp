@@ -90,6 +90,8 @@ TEST_P(Sequences, PassOverWhatStandsBetweenSlices) {
       {{38 << 1, 1, 0xFF, 0x80}},     // filler
       {{62 << 1, 1, 7, 0, 0}},        // unspecified, with zeros of the byte stream behind it
       {{10 << 1, 1, 0x80}},           // reserved for pictures
+      {{kSps << 1, 9, 0x0F, 0x80}},   // another view's set, written in another way
+      {{1 << 1, 9, 0x80, 0x80}},      // and its picture
       {{0, 0, 1, 38 << 1, 1, 0x80}},  // its start code twice
       {{0, 0, 0, 1, 38 << 1, 1, 0x80}},
   };

@@ -74,5 +74,7 @@ for name, options in X265.items():
 for seed, judges in RANDOM.items():
     run(f'python3 random_syntax.py random_{seed}.265 {seed}')
     write_hashes(f'random_{seed}', [decode(judge, f'random_{seed}') for judge in judges])
+run('python3 random_syntax.py many_slices.265 508 1')
+write_hashes('many_slices', [decode('ffmpeg', 'many_slices')])
 run('python3 long_term.py .')
 run('python3 kernel_limits.py .')

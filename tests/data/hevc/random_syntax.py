@@ -1,9 +1,10 @@
 #!/usr/bin/env python3
-"""random_syntax.py OUT SEED: an H.265 stream in which every choice of syntax is made by chance.
+"""random_syntax.py OUT SEED [CUTS]: an H.265 stream in which every choice of syntax is made by chance.
 
 It shows nothing, but uses what no encoder at hand does: uneven tiles, dependent segments inside rows, slices that
 differ in their filters, PCM, modified lists, long-term references, predicted sets, shared merge lists. Prints which.
-It takes one liberty: tiles and wavefronts come and go within a sequence.
+It takes one liberty: tiles and wavefronts come and go within a sequence. CUTS: how often a slice ends, up to 1.
+No segment is dependent then and nothing filtered, since the judges err between so many slices.
 The constants of the arithmetic coder are read from the decoder's source; other decoders judge them with the rest.
 """
 import os
@@ -16,6 +17,8 @@ CODECS = os.path.join(os.path.dirname(os.path.abspath(__file__)), '../../../code
 B, P, I = range(3)
 rand, pick = random.randint, random.choice
 used = set()
+cuts = [float(cut) for cut in sys.argv[3:]] * 3 or [0, .1, .3]
+filtered = int(not cuts[0])
 
 
 def chance(p=.5):
@@ -246,7 +249,7 @@ def picture_set(sps):
     bits = Bits()
     pps = Record(id=bits.ue(rand(0, 3)))
     bits.ue(0)
-    pps.dependent, pps.output, pps.extra = bits.u(chance()), bits.u(chance(.2)), bits.u(pick((0, 0, 2)), 3)
+    pps.dependent, pps.output, pps.extra = bits.u(filtered and chance()), bits.u(chance(.2)), bits.u(pick((0, 0, 2)), 3)
     pps.sign_hiding, pps.cabac_init = bits.u(chance()), bits.u(chance())
     pps.refs = [bits.ue(rand(0, 3)) + 1 for _ in range(2)]
     pps.qp = 26 + bits.se(rand(-20, 20))
@@ -277,7 +280,7 @@ def picture_set(sps):
     pps.across_slices = bits.u(chance(.8))
     pps.override = pps.no_deblocking = 0
     if bits.u(chance()):
-        pps.override, pps.no_deblocking = bits.u(chance()), bits.u(chance(.2))
+        pps.override, pps.no_deblocking = bits.u(filtered and chance()), bits.u(chance(.2) if filtered else 1)
         if not pps.no_deblocking:
             bits.se(rand(-6, 6)), bits.se(rand(-6, 6))
     if bits.u(sps.scaling and chance(.2)):
@@ -364,7 +367,7 @@ def slice_fields(bits, sps, pps, picture):
     sh = Record(type=pick((B, B, B, P, P, I)) if picture.candidates[0] else I)
     bits.u(0, pps.extra), bits.ue(sh.type), bits.u(1, pps.output)
     bits.text += picture.set_bits
-    sh.sao = [sps.sao and bits.u(chance(.8)) for _ in 'yc']
+    sh.sao = [sps.sao and bits.u(filtered and chance(.8)) for _ in 'yc']
     while sh.type != I:
         if text := inter_fields(sps, pps, picture, sh):
             bits.text += text
@@ -385,7 +388,7 @@ def slice_fields(bits, sps, pps, picture):
 def cut_into_segments(pps):
     """Lists of CTBs, each with whether it is dependent. One that begins inside a tile or wavefront ends in it."""
     part = lambda ctb: ctb[1] if pps.wavefronts else ctb[2]
-    segments, eagerness, slices = [], pick((0, .1, .3)), 0
+    segments, eagerness = [], pick(cuts)
     for ctb, last in zip(pps.order, [None] + pps.order):
         fresh = not last or part(ctb) != part(last)
         if not last or (fresh and slice_start[1]):
@@ -394,13 +397,13 @@ def cut_into_segments(pps):
             cut = 'segment'
         else:
             may = lambda start: fresh or pps.wavefronts or start[0] == part(ctb)
-            cut = chance(eagerness) and pick(['slice'] * (slices < 13 and may(slice_start)) +
+            cut = chance(eagerness) and pick(['slice'] * may(slice_start) +
                                              ['segment'] * (pps.dependent and may(segment_start)) or [None])
         if cut:
             segment_start = part(ctb), not fresh
             segments.append((note('dependent segments', cut == 'segment'), []))
         if cut == 'slice':
-            slice_start, slices = segment_start, slices + 1
+            slice_start = segment_start
         segments[-1][1].append(ctb)
     return segments
 
@@ -695,4 +698,4 @@ def main(path, seed):
     print(', '.join(sorted(used)))
 
 
-main(*sys.argv[1:])
+main(*sys.argv[1:3])
