@@ -45,7 +45,7 @@ constexpr CabacTables make_tables() {
 
 constexpr CabacTables cabac_tables = make_tables();
 
-uint32_t CabacReader::LastBytes(const uint8_t* end, int64_t past_end) {
+uint32_t cabac_last_bytes(const uint8_t* end, int64_t past_end) {
   uint32_t word = 0;
   for (int64_t i = past_end; i < past_end + 4; ++i) word = word << 8 | (i < 0 ? end[i] : 0);
   return word;

@@ -22,6 +22,22 @@ inline uint8_t cabac_initial_state(int slope, int offset, int qp) {
   return static_cast<uint8_t>(state > 124 ? 124 + (state & 1) : state);
 }
 
+// Of the bits read ahead behind an offset: a single one marks their end, and zeros follow. This puts 32 more in its
+// place, once the lower half is empty. Past the data, zeros are taken.
+uint32_t cabac_last_bytes(const uint8_t* end, int64_t past_end);
+[[gnu::always_inline]] inline void cabac_refill(uint64_t& offset, int64_t& past_end, const uint8_t* end) {
+  const int mark = std::countr_zero(offset);
+  uint32_t word;
+  if (past_end <= -4) [[likely]] {
+    std::memcpy(&word, end + past_end, 4);
+    word = __builtin_bswap32(word);
+  } else {
+    word = cabac_last_bytes(end, past_end);
+  }
+  past_end += 4;
+  offset += ((uint64_t{word} * 2 + 1) << (mark - 32)) - (uint64_t{1} << mark);
+}
+
 // The decoder between two readers. A codec derives from it and adds the state bytes of its contexts as `states`.
 struct CabacEngine {
   uint64_t low;
@@ -158,20 +174,7 @@ class CabacReader {
     return static_cast<int32_t>(one);
   }
 
-  // Puts 32 bits in the place of the mark and zeros behind it.
-  void Refill() {
-    const int mark = std::countr_zero(low_);
-    uint32_t word;
-    if (past_end_ <= -4) [[likely]] {
-      std::memcpy(&word, end_ + past_end_, 4);
-      word = __builtin_bswap32(word);
-    } else {
-      word = LastBytes(end_, past_end_);
-    }
-    past_end_ += 4;
-    low_ += ((uint64_t{word} * 2 + 1) << (mark - 32)) - (uint64_t{1} << mark);
-  }
-  static uint32_t LastBytes(const uint8_t* end, int64_t past_end);
+  void Refill() { cabac_refill(low_, past_end_, end_); }
 
   uint64_t low_;
   uint32_t range_;

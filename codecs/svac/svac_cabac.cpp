@@ -85,27 +85,31 @@ int SvacCabacReader::readMVD(const SvacPlace& place, int block, int component) {
 
 bool SvacCabacReader::readTranscoef(int set, int room, SvacRunLevels& list) {
   SVACDEC_ARIDECO_STATE state = state_;
-  SVACDEC_BIARI_CONTEXT* const by_position = contexts_ + set + 35;
+  SVACDEC_BIARI_CONTEXT* const first_position = contexts_ + set + 35;
+  SVACDEC_BIARI_CONTEXT* by_position = first_position;
   SVACDEC_BIARI_CONTEXT* by_level = contexts_ + set;
   int count = 0, positions = 0, max_level = 0;
   for (;; ++count) {
     // The first coefficient can't be the end of the block.
-    int magnitude = positions == 0;
+    int magnitude = 1;
     if (max_level != 0) {
-      if (state.decode(by_level[0], by_position[std::min(positions, room - 1) >> 1])) break;
-      magnitude = 1;
+      if (state.decode(by_level[0], *by_position)) break;
+    } else if (positions != 0) {
+      magnitude = 0;
     }
     if (!state.decode(by_level[1])) magnitude = count_on(state, by_level[2], magnitude + 1, kMaxLevel);
     if (magnitude == 0) break;
-    const int sign = -int{state.equiprobable()};
+    const int sign = -static_cast<int>(state.equiprobable());
     SVACDEC_BIARI_CONTEXT* by_run = by_level + (magnitude == 1 ? 3 : 5);
     const int advance = state.decode(by_run[0]) ? 1 : count_on(state, by_run[1], 2, 64);
     positions += advance;
-    if (positions > room || magnitude > kMaxLevel || state.overran()) return false;
+    if (positions > room || magnitude > kMaxLevel || state.exhausted()) return false;
     list.levels[count] = static_cast<int16_t>((magnitude ^ sign) - sign);
     list.advances[count] = static_cast<uint8_t>(advance);
+    by_position = first_position + (std::min(positions, room - 1) >> 1);
+    if (magnitude <= max_level) continue;
     // The format keeps it in a byte.
-    max_level = std::max(max_level, magnitude) & 255;
+    max_level = magnitude & 255;
     by_level = contexts_ + set + 7 * (std::min(max_level, 3) + (max_level > 4));
   }
   list.count = count;
