@@ -29,6 +29,12 @@ std::span<const uint8_t> FindUnit(std::span<const uint8_t> data, Fits fits) {
   return {};
 }
 
+// A library that writes no more than the picture can do so where packing would move the planes.
+void JoinPlanes(_VEK_VIDEO_DECODER_PICTURE_PLANES& planes, uint32_t width, uint32_t height) {
+  planes.cr = planes.y + size_t{width} * height;
+  planes.cb = planes.cr + size_t{width / 2} * (height / 2);
+}
+
 zelvo::BitReader BitsOf(std::span<const uint8_t> unit) {
   return zelvo::BitReader(unit.subspan(std::min<size_t>(unit.size(), 4)));
 }
@@ -188,6 +194,8 @@ int32_t CMPEG2Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t
 }
 
 uint32_t CMPEG2Decoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, const _ZR_VDEC_DECODE_PROC_INFO_STR_&) {
+  // The library wants each plane on a 16-byte boundary.
+  if (size_.width % 16 == 0 && size_.height % 4 == 0) JoinPlanes(record.picture[0], size_.width, size_.height);
   return Succeeded(library_.decode(decoder_, &record)) ? 1 : 0;
 }
 
@@ -295,10 +303,7 @@ int32_t CMPEG4Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t
 }
 
 uint32_t CMPEG4Decoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, const _ZR_VDEC_DECODE_PROC_INFO_STR_&) {
-  // The library writes no more than the picture, so its planes can lie where packing would move them.
-  _VEK_VIDEO_DECODER_PICTURE_PLANES& planes = record.picture[0];
-  planes.cr = planes.y + size_t{size_.width} * size_.height;
-  planes.cb = planes.cr + size_t{size_.width / 2} * (size_.height / 2);
+  JoinPlanes(record.picture[0], size_.width, size_.height);
   if (packing_ == Packing::kEntered) {
     record.stream_length -= static_cast<uint32_t>(mpeg4::FindBPicture({record.stream, record.stream_length}).size());
   }

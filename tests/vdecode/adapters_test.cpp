@@ -115,6 +115,9 @@ TEST(Mpeg2, ClosesUpTheRowsOfWholeMacroblocks) {
   mpeg2.ExpectPicture(KeyFrame("narrow.m2v"), 120, 70, Judged("narrow.m2v"));
   ASSERT_EQ(mpeg2.Init(119, 71), kVdecOk);
   mpeg2.ExpectPicture(KeyFrame("odd.m2v"), 118, 70, Judged("odd.m2v"));
+  // Its second chroma plane couldn't begin right behind the first.
+  ASSERT_EQ(mpeg2.Init(112, 70), kVdecOk);
+  mpeg2.ExpectPicture(KeyFrame("unaligned.m2v"), 112, 70, Judged("unaligned.m2v"));
   EXPECT_EQ(mpeg2.decoder.OperateDecodeThreads(kVdecFlush), kVdecNotSupported);
   EXPECT_EQ(mpeg2.decoder.OperateDecodeThreads(kVdecDestroy), kVdecNotSupported);
 }

@@ -20,6 +20,8 @@ encode narrow.m2v 120x70 null -q:v 12
 judge narrow.m2v
 encode odd.m2v 120x70 scale=119:71 -q:v 12
 judge odd.m2v crop=118:70:0:0
+encode unaligned.m2v 112x70 null -q:v 12
+judge unaligned.m2v
 
 # Flat blocks come out alike from every inverse transform.
 encode odd.mjpeg 96x64 "scale=97:65,format=yuvj420p,geq=i=n:lum='16*floor(X/8)+7*floor(Y/8)':cb='20*floor(X/8)':cr='25*floor(Y/8)'"
