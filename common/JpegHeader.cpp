@@ -17,6 +17,7 @@ enum Marker : uint16_t {
   kBaseline = 0xFFC0,
   kHuffmanTable = 0xFFC4,
   kScan = 0xFFDA,
+  kRestartInterval = 0xFFDD,
 };
 
 void WriteHuffmanTable(ByteWriter& out, uint8_t id, std::span<const uint8_t> counts, std::span<const uint8_t> symbols) {
@@ -41,8 +42,8 @@ JpegQuantisers JpegQuantisersOf(int quality) {
   return scaled;
 }
 
-void WriteJpegHeader(std::span<uint8_t, kJpegHeaderSize> header, uint16_t width, uint16_t height,
-                     std::span<const uint8_t, 128> quantisers) {
+uint32_t WriteJpegHeader(std::span<uint8_t> header, const JpegFormat& format,
+                         std::span<const uint8_t, 128> quantisers) {
   constexpr std::string_view kMaker = "quintavel";
   ByteWriter out(header);
   out.U16Be(kSoi);
@@ -55,14 +56,20 @@ void WriteJpegHeader(std::span<uint8_t, kJpegHeaderSize> header, uint16_t width,
     out.U8(table);
     out.Bytes(quantisers.subspan(table * 64u, 64));
   }
-  constexpr uint8_t kComponents[][3] = {{0, 0x22, 0}, {1, 0x11, 1}, {2, 0x11, 1}};  // number, sampling, table
+  if (format.restart_interval != 0) {
+    out.U16Be(kRestartInterval);
+    out.U16Be(4);
+    out.U16Be(format.restart_interval);
+  }
+  // Number, sampling, table.
+  const uint8_t components[][3] = {{0, format.luma_factors, 0}, {1, 0x11, 1}, {2, 0x11, 1}};
   out.U16Be(kBaseline);
   out.U16Be(8 + 3 * 3);
   out.U8(8);
-  out.U16Be(height);
-  out.U16Be(width);
+  out.U16Be(format.height);
+  out.U16Be(format.width);
   out.U8(3);
-  for (const auto& component : kComponents) out.Bytes(component);
+  for (const auto& component : components) out.Bytes(component);
   WriteHuffmanTable(out, 0x00, bits_dc_luminance, val_dc_luminance);
   WriteHuffmanTable(out, 0x10, bits_ac_luminance, val_ac_luminance);
   WriteHuffmanTable(out, 0x01, bits_dc_chrominance, val_dc_chrominance);
@@ -77,6 +84,7 @@ void WriteJpegHeader(std::span<uint8_t, kJpegHeaderSize> header, uint16_t width,
   out.U8(0);
   out.U8(63);
   out.U8(0);
+  return static_cast<uint32_t>(out.Position());
 }
 
 }  // namespace zelvo

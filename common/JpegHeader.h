@@ -12,10 +12,16 @@ using JpegQuantisers = std::array<uint8_t, 128>;
 // The standard's tables, scaled to a quality of 1 to 100; 50 leaves them as they are.
 JpegQuantisers JpegQuantisersOf(int quality);
 
-constexpr uint32_t kJpegHeaderSize = 618;
+struct JpegFormat {
+  uint16_t width;
+  uint16_t height;
+  uint8_t luma_factors = 0x22;    // of luminance, across and down: 4:2:0
+  uint16_t restart_interval = 0;  // MCUs
+};
 
-// All that stands in front of the scan data of a baseline 4:2:0 image with the standard's codes.
-void WriteJpegHeader(std::span<uint8_t, kJpegHeaderSize> header, uint16_t width, uint16_t height,
-                     std::span<const uint8_t, 128> quantisers);
+constexpr uint32_t kJpegHeaderSize = 618;  // 624 with a restart interval
+
+// All that stands in front of the scan data of a baseline image with the standard's codes. Answers its length.
+uint32_t WriteJpegHeader(std::span<uint8_t> header, const JpegFormat& format, std::span<const uint8_t, 128> quantisers);
 
 }  // namespace zelvo

@@ -59,8 +59,8 @@ void WriteHeader(const JPGENC_STATE& state, uint8_t* to) {
   for (size_t i = 0; i < quantisers.size(); ++i) {
     quantisers[i / 64 * 64 + JPGENC_ZIGZAG_ORDER[i % 64]] = static_cast<uint8_t>(state.quantisers[i / 64][i % 64]);
   }
-  zelvo::WriteJpegHeader(std::span<uint8_t, kHeaderSize>(to, kHeaderSize), static_cast<uint16_t>(state.width),
-                         static_cast<uint16_t>(state.height), quantisers);
+  zelvo::WriteJpegHeader({to, kHeaderSize}, {static_cast<uint16_t>(state.width), static_cast<uint16_t>(state.height)},
+                         quantisers);
 }
 
 uint32_t BitLength(int value) {

@@ -13,7 +13,7 @@ class JPGDEC_BITSTREAM {
   JPGDEC_BITSTREAM() = default;
   JPGDEC_BITSTREAM(const uint8_t* data, const uint8_t* end) : at_(data), plain_(data), end_(end) {}
 
-  // Makes sure of 32 bits: a code and its value.
+  // Makes sure of 48 bits: a code and its value, and the code behind them.
   [[gnu::always_inline]] void Fill() {
     if (plain_ - at_ >= 8) [[likely]] {
       uint64_t next;
@@ -21,7 +21,7 @@ class JPGDEC_BITSTREAM {
       window_ |= __builtin_bswap64(next) >> count_;
       at_ += (63 - count_) >> 3;
       count_ |= 56;
-    } else if (count_ < 32) {
+    } else if (count_ < 48) {
       *this = FilledByBytes(*this);  // by value, so that a reader can live in registers
     }
   }

@@ -162,9 +162,9 @@ int32_t JPGDEC_GetDecoderWatermark(void* decoder, uint8_t** record) {
 
 int32_t JPGDEC_GenerateFileHdr(int32_t quality, uint32_t width, uint32_t height, uint8_t* out, uint32_t* length) {
   if (quality < 0 || quality > 99) return answer(kCodecBadParameter);
-  zelvo::WriteJpegHeader(std::span<uint8_t, zelvo::kJpegHeaderSize>(out, zelvo::kJpegHeaderSize),
-                         static_cast<uint16_t>(width), static_cast<uint16_t>(height), zelvo::JpegQuantisersOf(quality));
-  *length = zelvo::kJpegHeaderSize;
+  *length = zelvo::WriteJpegHeader({out, zelvo::kJpegHeaderSize},
+                                   {static_cast<uint16_t>(width), static_cast<uint16_t>(height)},
+                                   zelvo::JpegQuantisersOf(quality));
   return kCodecOk;
 }
 

@@ -28,9 +28,10 @@ template <bool MARKED>
   dc_pred += static_cast<uint32_t>(difference * quant[0]);
   block[0] = static_cast<int16_t>(dc_pred);
   for (size_t position = 0;;) {
+    // The code is in the window already, and its symbol needn't wait for the bits behind it.
+    const JpegSymbol symbol = JPGDEC_decode_huff(bs.Window(), ac);
     bs.Fill();
     const uint64_t window = bs.Window();
-    const JpegSymbol symbol = JPGDEC_decode_huff(window, ac);
     bs.Skip(symbol.total);
     position += symbol.run + 1u;
     if (symbol.size == 0) {

@@ -168,12 +168,6 @@ uint32_t TrackReader::ReadTable(Bytes payload, uint32_t words, Table* table) {
   return kIsoOk;
 }
 
-bool IsKnown(const Track& track) {
-  SampleEntry entry;
-  return get_sample_description(track.descriptions, track.description_count, 1, &entry) == kIsoOk &&
-         entry.codec != kIsoOther;
-}
-
 // What the samples of movie fragments have in common.
 void read_mvex_box(Bytes rest, Movie* movie) {
   for (Box box; ReadBox(&rest, &box);) {
@@ -201,6 +195,12 @@ bool ReadBox(Bytes* rest, Box* box) {
   box->payload = rest->subspan(Box::kHeader, size - Box::kHeader);
   *rest = rest->subspan(size);
   return true;
+}
+
+bool IsKnown(const Track& track) {
+  SampleEntry entry;
+  return get_sample_description(track.descriptions, track.description_count, 1, &entry) == kIsoOk &&
+         entry.codec != kIsoOther;
 }
 
 uint32_t read_moov_box(Bytes payload, bool tables_may_be_empty, Movie* movie) {

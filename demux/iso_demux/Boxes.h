@@ -31,6 +31,9 @@ struct Movie {
   Track* Of(Kind kind) const { return track_of[kind]; }
 };
 
+// Whether what the track holds can be restored.
+bool IsKnown(const Track& track);
+
 // Reads the payload of a "moov" box, which must outlive the movie. A file's tables are never empty; those of a
 // stream may be, when movie fragments follow.
 uint32_t read_moov_box(std::span<const uint8_t> payload, bool tables_may_be_empty, Movie* movie);

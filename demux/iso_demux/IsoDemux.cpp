@@ -133,3 +133,8 @@ uint32_t ISODemux_Destroy(void* handle) {
   static_cast<Context*>(handle)->~Context();
   return kIsoOk;
 }
+
+bool ISODemux_HasUnknownVideo(void* handle) {
+  const Track* const video = static_cast<Context*>(handle)->movie.Of(kVideo);
+  return video && !IsKnown(*video);
+}

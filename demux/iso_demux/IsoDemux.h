@@ -92,3 +92,5 @@ uint32_t ISODemux_GetMemSize(ISO_DEMUX_PARAM* param);
 uint32_t ISODemux_Create(ISO_DEMUX_PARAM* param, void** handle);
 uint32_t ISODemux_Process(ISO_DEMUX_PROCESS_PARAM* param, void* handle);
 uint32_t ISODemux_Destroy(void* handle);
+// Whether the movie has video of a kind that can't be restored, or says too little of it.
+bool ISODemux_HasUnknownVideo(void* handle);

@@ -11,10 +11,9 @@ namespace zelvo::rtp {
 
 namespace {
 
-struct PictureSize {
-  uint16_t width;
-  uint16_t height;
-};
+// Types of pictures from the first on have restart markers; those from the second on are the sender's own.
+constexpr uint8_t kWithRestarts = 64;
+constexpr uint8_t kOwnTypes = 128;
 
 // Keeps the tables in front of the picture data, and takes them off. One of 64 bytes is for all components.
 bool TakeQuantisers(Track& track, Bytes& data) {
@@ -41,24 +40,30 @@ bool TakeQuantisers(Track& track, Bytes& data) {
 }  // namespace
 
 Parsed vek_rtp_process_payload_jpeg(Context& context, Track& track, Bytes payload) {
-  constexpr size_t kMainHeader = 8;
   constexpr size_t kTableHeader = 4;
   ByteReader in(payload);
   in.Skip(1);
   const uint32_t offset = in.U24Be();
-  in.Skip(1);
+  const uint8_t type = in.U8();
   const uint32_t quality = in.U8();
-  PictureSize size = {static_cast<uint16_t>(in.U8() * 8), 0};
-  size.height = static_cast<uint16_t>(in.U8() * 8);
+  JpegFormat format = {};
+  format.width = static_cast<uint16_t>(in.U8() * 8);
+  format.height = static_cast<uint16_t>(in.U8() * 8);
+  if (type == 0 || type == kWithRestarts) format.luma_factors = 0x21;  // 4:2:2
+  if (type >= kWithRestarts && type < kOwnTypes) {
+    format.restart_interval = in.U16Be();
+    in.Skip(2);  // which part of the picture this is
+  }
   if (!in.Ok() || !context.jpeg) return Parsed::kDamaged;
-  Bytes data = payload.subspan(kMainHeader);
+  Bytes data = payload.subspan(in.Position());
   if (offset != 0) {
     vek_rtp_output_payload(context, track, data, {false, false});
     return Parsed::kGood;
   }
-  if (size.width == 0 || size.height == 0) {
+  if (format.width == 0 || format.height == 0) {
     const RTP_TRACK_INFO& info = FindTrack(context, true)->info;
-    size = {static_cast<uint16_t>(info.width), static_cast<uint16_t>(info.height)};
+    format.width = static_cast<uint16_t>(info.width);
+    format.height = static_cast<uint16_t>(info.height);
   }
 
   constexpr uint32_t kOwnTables = 128;
@@ -75,11 +80,11 @@ Parsed vek_rtp_process_payload_jpeg(Context& context, Track& track, Bytes payloa
   } else {
     quantisers = JpegQuantisersOf(static_cast<int>(quality));
   }
-  if (data.size() > kJpegSize - kJpegHeaderSize) return Parsed::kDamaged;
-  const Bytes picture(context.jpeg, kJpegHeaderSize + data.size());
-  WriteJpegHeader(picture.first<kJpegHeaderSize>(), size.width, size.height, quantisers);
-  std::copy(data.begin(), data.end(), picture.begin() + kJpegHeaderSize);
-  vek_rtp_output_payload(context, track, picture, {true, false});
+  const Bytes picture(context.jpeg, kJpegSize);
+  const uint32_t header = WriteJpegHeader(picture, format, quantisers);
+  if (data.size() > picture.size() - header) return Parsed::kDamaged;
+  std::ranges::copy(data, picture.begin() + header);
+  vek_rtp_output_payload(context, track, picture.first(header + data.size()), {true, false});
   return Parsed::kGood;
 }
 

@@ -105,6 +105,8 @@ TEST(RtpAudio, GivesAacFramesTheirHeader) {
 
 struct Jpeg {
   ByteString quantisers;
+  ByteString factors;  // of the components
+  ByteString restart_interval;
   ByteString scan;
 };
 
@@ -117,6 +119,8 @@ Jpeg ReadJpeg(std::span<const uint8_t> picture) {
     const uint8_t marker = picture[at + 1];
     at += 2 + length;
     if (marker == 0xDB) jpeg.quantisers.Add(segment.subspan(1));
+    if (marker == 0xDD) jpeg.restart_interval.Add(segment);
+    for (size_t i = 7; marker == 0xC0 && i < segment.size(); i += 3) jpeg.factors.push_back(segment[i]);
     if (marker == 0xDA) return jpeg.scan.Add(picture.subspan(at)), jpeg;
   }
   return jpeg;
@@ -286,6 +290,29 @@ TEST(Rtp, TellsTwoVideosApart) {
   }
   EXPECT_EQ(times, (std::vector<std::pair<uint32_t, uint32_t>>{{10, 0}, {20, 0}, {10, 100}, {20, 10}}));
   EXPECT_EQ(sound, 2u);
+}
+
+TEST(RtpJpeg, TellsSamplingAndRestartsByTheType) {
+  const struct {
+    const char* image;
+    uint8_t type;
+  } cases[] = {{"422", 0}, {"420", 1}, {"restart_blocks", 64}, {"restart_rows", 65}};
+  for (const auto& [image, type] : cases) {
+    const Jpeg sent = ReadJpeg(writers::ReadFile(TEST_DATA_DIR "/jpeg/" + std::string(image) + ".jpg"));
+    RtpSession session(kCodecMjpeg);
+    writers::RtpWriter packets;
+    for (size_t at = 0, size = sent.scan.size(); at < size; at += 200) {
+      ByteString payload = ByteString().Big(at, 4).Add(ByteString{type, 50, 22, 18});
+      if (type >= 64) payload.Add(sent.restart_interval).Fill(0xFF, 2);
+      payload.Add(std::span(sent.scan).subspan(at, std::min<size_t>(size - at, 200)));
+      packets.Add({26, 0, at + 200 >= size, payload});
+    }
+    session.Push(packets);
+    const Jpeg built = ReadJpeg(At(session.front, 0).data);
+    EXPECT_EQ(built.factors, sent.factors) << image;
+    EXPECT_EQ(built.restart_interval, sent.restart_interval) << image;
+    EXPECT_EQ(built.scan, sent.scan) << image;
+  }
 }
 
 // The tables of quality 50 are those of the standard, in the order of a file.

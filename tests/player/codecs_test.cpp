@@ -466,6 +466,18 @@ TEST(Undecodable, VideoOfAnUnknownKindIsRefusedOrTold) {
   }
 }
 
+TEST(Undecodable, MovieOfAnUnknownKindIsTold) {
+  writers::ByteString movie = writers::ReadFile(TEST_DATA_DIR "/player/plain.mp4");
+  std::ranges::copy(std::string_view("jpeg"), std::ranges::find_end(movie, std::string_view("avc1")).begin());
+  const writers::TemporaryFile file(movie);
+  Player of_file, of_stream;
+  ASSERT_TRUE(Zelvo_OpenFile(of_file.Port(), file.Path()));
+  EXPECT_EQ(PlayUndecodable(of_file).size(), 1u);
+  const auto header = writers::WriteMediaHeader({.system_format = kFormatMp4, .video_codec = kCodecH264});
+  ASSERT_TRUE(Zelvo_OpenStream(of_stream.Port(), header.data(), kMediaHeaderSize, 1 << 20));
+  EXPECT_EQ(PlayUndecodable(of_stream, movie).size(), 1u);
+}
+
 TEST(Undecodable, IsToldOnceUntilPicturesComeAgain) {
   for (const char* name : {"open.264", "open.265", "open.m4v"}) {
     SCOPED_TRACE(name);

@@ -112,6 +112,12 @@ uint32_t CFileSplitter::ProcessAudioFrame(const Payload& payload) {
   return MP_OK;
 }
 
+void CFileSplitter::MakeUnknownVideoReady() {
+  static uint8_t nothing;
+  constexpr uint32_t kUnknown = 0xFFFF;
+  ready_ = {kChannelVideo, kUnknown, &nothing, sizeof nothing};
+}
+
 uint32_t CFileSplitter::OutputFrameData() {
   const auto frame = std::exchange(ready_, {});
   if (frame.length == 0 || Skips(frame.pin == kChannelVideo ? MP_SKIP_VIDEO : MP_SKIP_AUDIO)) return MP_OK;

@@ -56,6 +56,8 @@ class CFileSplitter : public CBaseSplitter {
   // Makes the frame ready to be pushed, or drops it.
   uint32_t ProcessPayload(Payload payload);
   void DropFrame() { ready_ = {}; }
+  // Nothing plays without a picture, and the decoder tells of video that it doesn't know.
+  void MakeUnknownVideoReady();
   // Of the key frame with which the pictures began, by the sound's clock. None while they wait for one.
   std::optional<uint32_t> KeyTime() const { return key_time_; }
 

@@ -74,6 +74,12 @@ CMPEG4Splitter::Payload CMPEG4Splitter::Describe(const _ISO_DEMUX_OUTPUT_& frame
 }
 
 uint32_t CMPEG4Splitter::SplitData(uint8_t* data, uint32_t length, uint32_t* word) {
+  const uint32_t result = SplitMovie(data, length, word);
+  if (!KeyTime() && IsOpen() && ISODemux_HasUnknownVideo(handle_)) MakeUnknownVideoReady();
+  return result;
+}
+
+uint32_t CMPEG4Splitter::SplitMovie(uint8_t* data, uint32_t length, uint32_t* word) {
   // A fragment that has been gathered gives frames without further data.
   const bool stream = IsOpen() ? is_stream_ : stream_mode_ != -1 && length > 0;
   if (!stream || !data) return CFileSplitter::SplitData(data, length, word);

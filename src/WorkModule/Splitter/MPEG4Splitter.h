@@ -34,6 +34,7 @@ class CMPEG4Splitter final : public CFileSplitter {
   uint32_t ReadFrame(std::optional<uint32_t> video_frame, Payload* payload) override;
   uint32_t FirstNumber() const override { return 1; }
 
+  uint32_t SplitMovie(uint8_t* data, uint32_t length, uint32_t* word);
   uint32_t Create(uint32_t mode, const char* path);
   static Payload Describe(const _ISO_DEMUX_OUTPUT_& frame);
   uint32_t ReadStream(uint8_t* data, uint32_t length, uint32_t* left, Payload* payload);
