@@ -77,7 +77,7 @@ struct AVCDEC_SLICE_HEADER {
   uint8_t structure;
   uint8_t idr;
   uint8_t ref_idc;
-  uint8_t redundant;  // a spare copy of a slice: everything behind is unread
+  uint8_t redundant;  // a spare copy of a slice, or none at all: everything behind is unread
   int32_t poc_lsb;
   int32_t delta_poc_bottom;
   int32_t delta_poc[2];

@@ -149,6 +149,11 @@ bool AVCDEC_read_slice_header(AVCDEC_CONTEXT* ctx, AVCDEC_SLICE_HEADER* header) 
   if (first_mb > INT32_MAX || type > 9 || type % 5 > kAvcI) return false;
   header->first_mb = static_cast<int32_t>(first_mb);
   header->slice_type = static_cast<int32_t>(type % 5);
+  if (header->idr && header->slice_type != kAvcI) {
+    // Old MP4 writers left out the first byte of a unit of text, which then looks like this.
+    header->redundant = 1;
+    return true;
+  }
   header->pps = AVCDEC_find_pps(&ctx->params, bits.ReadUe());
   header->sps = header->pps ? AVCDEC_find_sps(&ctx->params, header->pps->sps_id) : nullptr;
   if (!header->sps) return false;

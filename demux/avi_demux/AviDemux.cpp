@@ -32,8 +32,8 @@ struct State {
   Header header;
   std::unique_ptr<uint8_t[]> behind_data;  // until the caller has given memory for it
   std::span<const uint8_t> index;
-  uint32_t entries = 0;  // that are walked
-  uint32_t last = 0;     // the last that can be handed out
+  uint32_t entries = 0;
+  uint32_t last = 0;  // the last that can be handed out
   uint32_t next = 0;
   uint32_t video_frames = 0;  // before the next entry
   uint32_t audio_frames = 0;
@@ -140,7 +140,8 @@ uint32_t ReadIndex(State* state) {
   const std::span<uint8_t> bytes(state->behind_data.get(), size);
   if (state->file.ReadAt(state->header.data_end, bytes) != size) return kAviFileFailure;
   state->index = FindIndex(bytes);
-  state->entries = std::min(state->header.total_frames, static_cast<uint32_t>(state->index.size() / kEntrySize));
+  // All of them: headers often count fewer chunks than were written.
+  state->entries = static_cast<uint32_t>(state->index.size() / kEntrySize);
   if (state->entries > 0 && CountsFromFileStart(*state)) state->header.movi = 0;
   return kAviOk;
 }

@@ -87,8 +87,8 @@ uint32_t ReadAudioFormat(ByteReader format, const Interval& timing, Header* head
   return kAviOk;
 }
 
-// The stream's own length is added to frames. kAviFileFailure: this is no stream list.
-uint32_t ReadStream(Bytes body, Header* header, uint64_t* frames) {
+// kAviFileFailure: this is no stream list.
+uint32_t ReadStream(Bytes body, Header* header) {
   constexpr uint32_t kStreamHeader = 56;
   ByteReader in(body);
   if (in.U32Le() != FourCC("strh") || in.U32Le() != kStreamHeader) return kAviFileFailure;
@@ -98,9 +98,7 @@ uint32_t ReadStream(Bytes body, Header* header, uint64_t* frames) {
   Interval timing;
   timing.scale = in.U32Le();
   timing.rate = in.U32Le();
-  in.Skip(4);
-  const uint32_t length = in.U32Le();
-  in.Skip(20);
+  in.Skip(28);
   if (in.U32Le() != FourCC("strf")) return kAviFileFailure;
   const uint32_t format_size = in.U32Le();
   if (!in.Ok()) return kAviFileFailure;
@@ -110,9 +108,7 @@ uint32_t ReadStream(Bytes body, Header* header, uint64_t* frames) {
     header->video_codec = VideoCodec(handler);
     if (header->video_codec == kCodecNone) return kAviNotSupported;
     header->video = timing.rate != 0 && timing.scale != 0 ? timing : kUsualInterval;
-    *frames += length;
   } else if (type == FourCC("auds")) {
-    *frames += length;
     if (timing.rate != 0) return ReadAudioFormat(format, timing, header);
   } else if (type != FourCC("txts")) {
     return kAviNotSupported;
@@ -125,24 +121,20 @@ uint32_t parse_avi_info_chunk(Bytes body, Header* header) {
   constexpr uint32_t kMaxStreams = 6;
   ByteReader in(body);
   if (in.U32Le() != FourCC("avih") || in.U32Le() != kMainHeader) return kAviFileFailure;
-  in.Skip(16);
-  const uint32_t total_frames = in.U32Le();
-  in.Skip(4);
+  in.Skip(24);
   const uint32_t streams = in.U32Le();
   in.Skip(4);
   *header = {};
   header->width = in.U32Le();
   header->height = in.U32Le();
   in.Skip(16);
-  uint64_t frames = 0;
   for (uint32_t i = 0; i < streams; ++i) {
     if (i == kMaxStreams) return kAviNotSupported;
     List stream;
     if (!ReadList(in.Rest(), &stream) || stream.name != FourCC("strl")) return kAviFileFailure;
-    if (const uint32_t result = ReadStream(stream.body, header, &frames)) return result;
+    if (const uint32_t result = ReadStream(stream.body, header)) return result;
     in.Skip(std::min<uint64_t>(stream.size, in.Left()));
   }
-  header->total_frames = static_cast<uint32_t>(std::clamp<uint64_t>(frames, total_frames, UINT32_MAX));
   return kAviOk;
 }
 

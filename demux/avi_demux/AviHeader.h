@@ -23,7 +23,6 @@ struct Interval {
 struct Header {
   uint32_t width = 0;
   uint32_t height = 0;
-  uint32_t total_frames = 0;  // chunks of all kinds
   uint32_t video_codec = 0;
   Interval video;
   uint32_t audio_codec = 0;

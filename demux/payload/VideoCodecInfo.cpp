@@ -173,6 +173,9 @@ uint32_t H264Info(Bytes data, VIDEO_CODEC_INFO* info) {
     info->partial = bits.ReadUe() != 0;
     constexpr uint32_t kTypes[] = {kFrameP, kFrameB, kFrameI, 0, 0, kFrameP, kFrameB, kFrameI};
     uint32_t slice = bits.ReadUe();
+    // An IDR picture has only I slices. Old MP4 writers left out the first byte of a unit of text, which then looks
+    // like another one.
+    if (type == 5 && slice % 5 != 2) continue;
     info->doubtful = slice % 5 == 2 && type != 5 && !recovers;
     return SetFrameType(slice < std::size(kTypes) ? kTypes[slice] : 0, info);
   }

@@ -237,6 +237,20 @@ TEST(AvcAccessUnits, MayBeginWithAnyIntraPicture) {
   EXPECT_EQ(later.back(), whole.back());
 }
 
+// Old MP4 writers put their encoder's text in front of a key frame without the unit's first byte.
+TEST(AvcAccessUnits, MayHoldTextThatLooksLikeASlice) {
+  const Stream stream = load("b_cavlc");
+  std::vector<std::pair<int32_t, uint32_t>> pictures;
+  Player player(stream.format, {},
+                [&](Picture& picture) { pictures.emplace_back(picture.result, crc32(planes(picture))); });
+  Bytes unit = {0, 0, 1, 5, 0xFF, 0xFF, 0xAB, 0xDC, 0x45};
+  unit.insert(unit.end(), stream.units[0].begin(), stream.units[0].end());
+  player.Decode(stream.units[0]);
+  player.Decode(unit);
+  ASSERT_EQ(pictures.size(), 2u);
+  EXPECT_EQ(pictures[1], pictures[0]);
+}
+
 // Parameter sets behind the slices speak of the next picture.
 TEST(AvcOutput, HasTheSizeOfItsOwnSequence) {
   const Stream stream = load("cropped");

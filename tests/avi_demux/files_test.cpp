@@ -177,6 +177,14 @@ TEST_F(Changed, TheIndexMayCountFromTheStartOfTheFile) {
   for (size_t i = 0; i < all.size(); ++i) EXPECT_TRUE(demuxer.Chunks()[i].data == all[i].data);
 }
 
+TEST_F(Changed, TheHeadersMayCountTooFewChunks) {
+  const size_t all = AviDemuxer((kData + "h264.avi").c_str()).ReadAll().size();
+  ByteString file = With(Find("avih") + 24, {1, 0, 0, 0});
+  for (const int stream : {0, 1}) std::fill_n(&file[Find("strh", stream) + 40], 4, uint8_t{0});
+  const TemporaryFile on_disk(file);
+  EXPECT_EQ(AviDemuxer(on_disk.Path()).ReadAll().size(), all);
+}
+
 // Key frames of large pictures: here the first chunk, of sound with a header, runs over all the others.
 TEST_F(Changed, TheBufferHoldsTheLargestChunk) {
   constexpr uint32_t kSize = 5 << 20;

@@ -86,6 +86,7 @@ TEST(CodecInfoEdges, RefusesWhatDoesNotBeginAsItsCodec) {
   };
   const Case cases[] = {
       {kCodecH264, {0, 0, 1, 0x65, 0xB8}, 0, kFrameI},
+      {kCodecH264, {0, 0, 1, 0x05, 0xFF, 0xFF, 0, 0, 1, 0x65, 0xB8}, 0, kFrameI},  // text without its first byte
       {kCodecH264, {0, 0, 0, 1, 0x09, 0xF0}, 0x80000004, 0},
       {kCodecHevc, {0, 1, 0x40, 1, 2, 3, 4}, 0x80000008, 0},
       {kCodecMpeg4, {0, 0, 1, 0xB6, 0x40}, 0, kFrameP},
