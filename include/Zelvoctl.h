@@ -239,8 +239,8 @@ enum { ZELVO_MEDIA_HEADER_SIZE = 40 };
  * bytes wait between the application and the player, 51,200 to 102,400,000; 2 MiB do. */
 ZELVO_API int Zelvo_OpenStream(int port, const unsigned char* header, unsigned int length, unsigned int buffer_size);
 /* Opens a stream of RTP packets that a session description (SDP) describes; protocol is 1. Payload types, the
- * parameter sets of H.264, the layer of MPEG-4 and the rate and channels of AAC are taken from it. The other
- * codecs must send their headers in the packets. */
+ * parameter sets of H.264 and H.265, the layer of MPEG-4 and the rate and channels of AAC are taken from it. The
+ * other codecs must send their headers in the packets. */
 ZELVO_API int Zelvo_OpenStreamAdvanced(int port, int protocol, _ZELVO_SESSION_INFO_* session, unsigned int buffer_size);
 /* Pushes data of the stream in pieces of any size, RTP packets one by one. It takes all of it or, when the buffer
  * has no room, nothing: ZELVO_BUFFER_FULL, push it again later (more than the whole buffer holds never fits). Never

@@ -197,8 +197,12 @@ uint32_t CIDMXRTPSplitter::ProcessAudioPayload(const _RTP_DEMUX_OUTPUT_& payload
     packet_waits_ = true;
     return ProcessAudio();
   }
-  if (payload.codec == kRtpAac && audio_.bytes.Size() == 0 && !audio_.bytes.Extend(zelvo::kAdtsHeaderSize)) {
-    return kIdmxNoMemory;
+  if (payload.codec == kRtpAac) {
+    const _IDMX_AUDIO_INFO audio = DescribeSound(kCodecAac, payload.maker ? payload.maker->track : nullptr);
+    uint8_t* const header = audio_.bytes.Extend(zelvo::kAdtsHeaderSize);
+    if (!header) return kIdmxNoMemory;
+    zelvo::WriteAdtsHeader(header, zelvo::AdtsVersion::kMpeg2, zelvo::AacSampleRateIndex(audio.sample_rate),
+                           audio.channels, payload.length);
   }
   const uint32_t result = Gather(&audio_, payload, {payload.data, payload.length});
   return result != 0 || !payload.marker ? result : ProcessAudio();
@@ -254,8 +258,9 @@ uint32_t CIDMXRTPSplitter::ProcessVideo(Track* track) {
   if (!locked) {
     if (assembly.encryption != 0) DecryptVideo(&assembly);
     result = ReadCodecInfo(codec, assembly.bytes.Bytes(), &info);
-    const bool waits = codec == kCodecH264 || codec == kCodecMpeg4;
-    if (result == kIdmxUnreadable && waits && assembly.bytes.Size() < kParameterSets) {
+    const bool has_none = codec == kCodecHevc ? result == 0 && info.frame_type == 0 : result == kIdmxUnreadable;
+    const bool waits = codec == kCodecH264 || codec == kCodecHevc || codec == kCodecMpeg4;
+    if (has_none && waits && assembly.bytes.Size() < kParameterSets) {
       assembly.waits = true;
       return 0;
     }
@@ -323,16 +328,10 @@ void CIDMXRTPSplitter::GetVideoFrameInfo(Track* track, int64_t now, const VIDEO_
   video.absolute_time = static_cast<uint32_t>(now);
 }
 
-uint32_t CIDMXRTPSplitter::ProcessAudio() {
-  const uint32_t codec = CodecOf(audio_.codec);
-  BeginFrame(&audio_, kIdmxAudio, codec);
-  const bool started = std::any_of(tracks_.begin(), tracks_.end(), [](const Track& track) { return track.started; });
-  if (header_->video_codec != 0 && !started) return 0;
-
-  _IDMX_AUDIO_INFO& audio = out_.audio;
-  const RTP_TRACK_INFO& track_info = audio_.track;
-  if (audio_.has_maker && track_info.sample_rate != 0) {
-    DescribeAudio(track_info, &audio);
+_IDMX_AUDIO_INFO CIDMXRTPSplitter::DescribeSound(uint32_t codec, const RTP_TRACK_INFO* track) const {
+  _IDMX_AUDIO_INFO audio = {};
+  if (track && track->sample_rate != 0) {
+    DescribeAudio(*track, &audio);
   } else if (header_->sample_rate != 0) {
     audio.channels = header_->audio_channels;
     audio.bits_per_sample = header_->bits_per_sample;
@@ -341,6 +340,18 @@ uint32_t CIDMXRTPSplitter::ProcessAudio() {
   } else if (codec != kCodecAac) {
     GetCommonAParam(codec, {}, &audio);
   }
+  return audio;
+}
+
+uint32_t CIDMXRTPSplitter::ProcessAudio() {
+  const uint32_t codec = CodecOf(audio_.codec);
+  BeginFrame(&audio_, kIdmxAudio, codec);
+  const bool started = std::any_of(tracks_.begin(), tracks_.end(), [](const Track& track) { return track.started; });
+  if (header_->video_codec != 0 && !started) return 0;
+
+  _IDMX_AUDIO_INFO& audio = out_.audio;
+  audio = DescribeSound(codec, audio_.has_maker ? &audio_.track : nullptr);
+  if (codec == kCodecAac && (audio.sample_rate == 0 || audio.channels == 0)) return kIdmxBadData;
 
   const std::span<uint8_t> frame = frame_.Bytes();
   const size_t header = codec == kCodecAac ? zelvo::kAdtsHeaderSize : 0;
@@ -351,11 +362,6 @@ uint32_t CIDMXRTPSplitter::ProcessAudio() {
     const std::span<uint8_t> data = frame.subspan(header);
     const size_t enciphered = rounds == kAesMaxRounds ? data.size() : std::min<size_t>(data.size(), kAesBlock);
     zelvo::DecryptBytes(data.first(enciphered), Key(), rounds);
-  }
-  if (codec == kCodecAac) {
-    if (audio.sample_rate == 0 || audio.channels == 0) return kIdmxBadData;
-    zelvo::WriteAdtsHeader(frame.data(), zelvo::AdtsVersion::kMpeg2, zelvo::AacSampleRateIndex(audio.sample_rate),
-                           audio.channels, static_cast<uint32_t>(frame.size() - header));
   }
 
   uint32_t clock = 8000;

@@ -70,6 +70,7 @@ class CIDMXRTPSplitter : public CIDMXParser {
   uint32_t AddParameterSets(Assembly* video, VIDEO_CODEC_INFO* info);
   void DecryptVideo(Assembly* video);
   void GetVideoFrameInfo(Track* track, int64_t now, const VIDEO_CODEC_INFO& codec);
+  _IDMX_AUDIO_INFO DescribeSound(uint32_t codec, const RTP_TRACK_INFO* track) const;
   uint32_t ProcessAudio();
   uint32_t ProcessPrivate();
 

@@ -58,6 +58,8 @@ void vek_rtp_output_payload(Context& context, Track& track, Bytes data, Unit uni
 void vek_rtp_flush_output(Context& context, bool last);
 Track* FindTrack(Context& context, bool video);
 
+// Whole frames behind a list of their lengths.
+bool HoldsAacFrames(std::span<const uint8_t> payload);
 Parsed vek_rtp_process_payload(Context& context, Track& track, Bytes payload);
 Parsed vek_rtp_process_payload_jpeg(Context& context, Track& track, Bytes payload);
 

@@ -103,15 +103,28 @@ Parsed vek_rtp_process_payload_svac(Context& context, Track& track, Bytes payloa
 }
 
 Parsed vek_rtp_output_payload_aac(Context& context, Track& track, Bytes payload) {
-  ByteReader in(payload);
-  const uint32_t header_bits = in.U16Be();
-  const uint32_t length = in.U16Be() >> 3;
-  if (!in.Ok() || header_bits < 16 || header_bits > 23 || length != in.Left()) return Parsed::kDamaged;
-  vek_rtp_output_payload(context, track, payload.subspan(4));
+  if (!HoldsAacFrames(payload)) return Parsed::kDamaged;
+  ByteReader lengths(payload);
+  const size_t count = lengths.U16Be() / 16;
+  Bytes frames = payload.subspan(2 + 2 * count);
+  for (size_t i = 0; i < count; ++i) {
+    const size_t length = lengths.U16Be() >> 3;
+    vek_rtp_output_payload(context, track, frames.first(length));
+    frames = frames.subspan(length);
+  }
   return Parsed::kGood;
 }
 
 }  // namespace
+
+bool HoldsAacFrames(std::span<const uint8_t> payload) {
+  ByteReader in(payload);
+  const uint32_t count = in.U16Be() / 16;
+  ByteReader lengths(in.Take(2 * count));
+  size_t total = 0;
+  while (lengths.Left() > 0) total += lengths.U16Be() >> 3;
+  return in.Ok() && count > 0 && total == in.Left();
+}
 
 Parsed vek_rtp_process_payload(Context& context, Track& track, Bytes payload) {
   constexpr size_t kMpegAudioHeader = 4;

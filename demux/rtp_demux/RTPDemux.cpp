@@ -74,15 +74,20 @@ void vek_rtp_parse_descriptors(Context& context, uint32_t profile, Bytes area) {
   }
 }
 
-Track* MatchTrack(Context& context, uint32_t payload_type) {
+Track* MatchTrack(Context& context, uint32_t payload_type, Bytes payload) {
   const uint32_t usual_type = payload_type == 103 ? 102 : payload_type;  // some senders number G.726 so
+  Track* announced = nullptr;
   Track* usual = nullptr;
   for (Track& track : context.tracks) {
     if (context.by_ssrc && track.ssrc != 0 && track.ssrc != context.ssrc) continue;
-    if (track.announced_type == payload_type) return &track;
-    if (!usual && track.payload_type == usual_type) usual = &track;
+    if (track.announced_type == payload_type) {
+      // Sound and video that go to ports of their own may have the same type.
+      if (!announced || (track.codec == kRtpAac && HoldsAacFrames(payload))) announced = &track;
+    } else if (!usual && track.payload_type == usual_type) {
+      usual = &track;
+    }
   }
-  return usual;
+  return announced ? announced : usual;
 }
 
 Parsed vek_rtp_parse_packet(Context& context, Bytes packet) {
@@ -124,7 +129,7 @@ Parsed vek_rtp_parse_packet(Context& context, Bytes packet) {
     }
   }
 
-  Track* const track = MatchTrack(context, payload_type);
+  Track* const track = MatchTrack(context, payload_type, rest);
   if (!track) return Parsed::kGood;
   if (sequence == static_cast<uint16_t>(track->last_sequence + 1)) {
     context.lost = false;

@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "common/MediaTypes.h"
@@ -19,6 +20,8 @@ constexpr size_t kMaxLine = 16383;
 constexpr size_t kMaxName = 255;
 constexpr size_t kMaxParameterSet = 1023;
 constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
+// Each kind refers to the one before, whatever their order in the text.
+constexpr std::string_view kHevcSets[] = {"sprop-vps", "sprop-sps", "sprop-pps"};
 
 class SessionParser {
  public:
@@ -54,6 +57,10 @@ class SessionParser {
         stream.codec = kCodecMjpeg;
         stream.clock_rate = 90000;
         break;
+      case 32:
+        stream.codec = kCodecMpeg2;
+        stream.clock_rate = 90000;
+        break;
     }
   }
 
@@ -61,7 +68,7 @@ class SessionParser {
     if (SkipPrefix(line, "rtpmap:")) {
       RtpMap(line);
     } else if (SkipPrefix(line, "fmtp:")) {
-      FormatParameters(line);
+      if (_RTP_SESSION_STREAM_* const stream = StreamOfPayload(line)) formats_.emplace_back(stream, line);
     } else if (SkipPrefix(line, "ssrc:")) {
       const uint32_t ssrc = Number(get_word_until_chars(line, 8, kBlanks), 16);
       const auto streams = Streams();
@@ -76,15 +83,21 @@ class SessionParser {
     }
   }
 
+  // What they mean depends on the codec, which may be named behind them.
+  void ReadFormats() {
+    for (const auto& [stream, line] : formats_) FormatParameters(stream, line);
+  }
+
  private:
   std::span<_RTP_SESSION_STREAM_> Streams() { return {session_.stream, session_.stream_count}; }
 
+  // The last one: attributes stand behind their media line, and another media may have the same type.
   _RTP_SESSION_STREAM_* StreamOfPayload(std::string_view& line) {
     const uint32_t payload_type = Number(get_word_until_chars(line, 63, kBlanks));
-    for (_RTP_SESSION_STREAM_& stream : Streams()) {
-      if (stream.payload_type == payload_type) return &stream;
-    }
-    return nullptr;
+    const auto streams = Streams();
+    const auto stream = std::find_if(streams.rbegin(), streams.rend(),
+                                     [=](const _RTP_SESSION_STREAM_& s) { return s.payload_type == payload_type; });
+    return stream == streams.rend() ? nullptr : &*stream;
   }
 
   void RtpMap(std::string_view line) {
@@ -100,9 +113,8 @@ class SessionParser {
     if (SkipPrefix(line, "/")) stream->clock_rate = Number(get_word_until_chars(line, 63, "/ \t"));
   }
 
-  void FormatParameters(std::string_view line) {
-    _RTP_SESSION_STREAM_* const stream = StreamOfPayload(line);
-    if (!stream) return;
+  static void FormatParameters(_RTP_SESSION_STREAM_* stream, std::string_view line) {
+    std::string_view hevc_sets[std::size(kHevcSets)];
     for (bool usable = true; usable && !line.empty(); SkipPrefix(line, ";")) {
       SkipBlanks(line);
       SkipPrefix(line, "/");
@@ -113,6 +125,9 @@ class SessionParser {
       const std::string_view value = get_word_until_chars(line, kMaxLine, ";");
       if (stream->codec == kCodecH264 && key == "sprop-parameter-sets") {
         usable = AddParameterSets(value, stream);
+      } else if (stream->codec == kCodecHevc) {
+        const auto kind = std::ranges::find(kHevcSets, key) - std::begin(kHevcSets);
+        if (kind < std::ssize(kHevcSets)) hevc_sets[static_cast<size_t>(kind)] = value;
       } else if ((stream->codec == kCodecMpeg4 || stream->codec == kCodecAac) && key == "config") {
         const std::vector<uint8_t> config = hex_to_data(value);
         usable = config.size() <= sizeof(stream->config);
@@ -121,6 +136,7 @@ class SessionParser {
         Append(config, stream);
       }
     }
+    for (const std::string_view sets : hevc_sets) AddParameterSets(sets, stream);
   }
 
   static bool AddParameterSets(std::string_view sets, _RTP_SESSION_STREAM_* stream) {
@@ -154,6 +170,7 @@ class SessionParser {
   }
 
   _RTP_SESSION_IF_& session_;
+  std::vector<std::pair<_RTP_SESSION_STREAM_*, std::string_view>> formats_;
 };
 
 }  // namespace
@@ -175,6 +192,7 @@ void sdp_parse(const char* text, int length, _RTP_SESSION_IF_* session) {
     const size_t end = rest.find('\n');
     rest.remove_prefix(end == rest.npos ? rest.size() : end + 1);
   }
+  parser.ReadFormats();
 }
 
 bool ParseSessionText(const void* text, uint32_t length, _RTP_SESSION_IF_* session) {

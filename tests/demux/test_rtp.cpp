@@ -143,7 +143,7 @@ TEST(RtpJpeg, BuildsTheHeaderThatWasNotSent) {
             ByteString(original.scan.begin(), original.scan.begin() + static_cast<ptrdiff_t>(built.scan.size())));
 }
 
-constexpr uint32_t kH264Type = 96, kPrivateType = 112;
+constexpr uint32_t kVideoType = 96, kPrivateType = 112;
 
 FrontEnd::Frame At(const FrontEnd& front, size_t index) {
   return index < front.Frames().size() ? front.Frames()[index] : FrontEnd::Frame{};
@@ -159,19 +159,21 @@ struct RtpSession {
   FrontEnd front;
 };
 
-// The first picture of h264.264, a unit a packet.
-std::vector<ByteString> KeyPicture() {
-  return Units(writers::ReadElementaryStream(kData + "h264.264")[0].data);
+// The first picture, a unit a packet.
+std::vector<ByteString> KeyPicture(const char* file = "h264.264") {
+  return Units(writers::ReadElementaryStream(kData + file)[0].data);
 }
 
 TEST(Rtp, ParameterSetsGoWithTheirPicture) {
-  RtpSession session;
-  writers::RtpWriter packets;
-  for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 9000, true, unit});
-  session.Push(packets);
-  ASSERT_EQ(session.front.Frames().size(), 1u);
-  EXPECT_EQ(Units(session.front.Frames()[0].data), KeyPicture());
-  EXPECT_EQ(session.front.Frames()[0].info.video.width, 176);
+  for (const auto& [codec, file] : {std::pair(kCodecH264, "h264.264"), std::pair(kCodecHevc, "hevc.265")}) {
+    RtpSession session(codec);
+    writers::RtpWriter packets;
+    for (const ByteString& unit : KeyPicture(file)) packets.Add({kVideoType, 9000, true, unit});
+    session.Push(packets);
+    ASSERT_EQ(session.front.Frames().size(), 1u) << file;
+    EXPECT_EQ(Units(session.front.Frames()[0].data), KeyPicture(file));
+    EXPECT_EQ(session.front.Frames()[0].info.video.width, 176);
+  }
 }
 
 // A key frame must not be taken for the end of a frame whose last packet was lost.
@@ -180,7 +182,7 @@ TEST(Rtp, AnotherTimeStampBeginsAnotherFrame) {
   writers::RtpWriter packets;
   const auto units = KeyPicture();
   for (const uint32_t time : {9000, 12600}) {
-    for (const ByteString& unit : units) packets.Add({kH264Type, time, time != 9000 && &unit == &units.back(), unit});
+    for (const ByteString& unit : units) packets.Add({kVideoType, time, time != 9000 && &unit == &units.back(), unit});
   }
   session.Push(packets);
   ASSERT_EQ(session.front.Frames().size(), 2u);
@@ -199,7 +201,7 @@ TEST(Rtp, DeciphersUnitByUnit) {
   const auto units = Units(enciphered);
   ASSERT_EQ(units.size(), clear.size());
   for (size_t i = 0; i < units.size(); ++i) {
-    packets.Add({kH264Type, 9000, true, ByteString{clear[i][0]}.Add(units[i]), 0x4000, extension});
+    packets.Add({kVideoType, 9000, true, ByteString{clear[i][0]}.Add(units[i]), 0x4000, extension});
   }
   RtpSession open;
   IDMX_SetDecrptKey(open.front.Handle(), key, 128, 1);
@@ -224,7 +226,7 @@ TEST(Rtp, PrivateFramesLoseTheirHeader) {
   for (const Case& c : cases) {
     RtpSession session;
     writers::RtpWriter packets;
-    for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 9000, true, unit});
+    for (const ByteString& unit : KeyPicture()) packets.Add({kVideoType, 9000, true, unit});
     packets.Add({kPrivateType, 18000, true, {}, c.kind, body});
     session.Push(packets);
     const FrontEnd::Frame frame = At(session.front, 1);
@@ -239,7 +241,7 @@ TEST(Rtp, PrivateFramesLoseTheirHeader) {
 TEST(Rtp, JoinsPrivateFramesOfSeveralPackets) {
   RtpSession session;
   writers::RtpWriter packets;
-  for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 9000, true, unit});
+  for (const ByteString& unit : KeyPicture()) packets.Add({kVideoType, 9000, true, unit});
   packets.Add({kPrivateType, 9000, false, {}, 0x102, ByteString().Fill(1, 20)});
   packets.Add({kPrivateType, 9000, true, {}, 0x102, ByteString().Fill(2, 20)});
   session.Push(packets);
@@ -256,7 +258,7 @@ TEST(Rtp, TheRecordersDescriptorsDescribeItsStreams) {
   descriptors.Add(writers::VideoDescriptor(info)).Add(writers::AudioDescriptor(info));
   while (descriptors.size() % 4 != 0) descriptors.push_back(0);
   packets.Add({kPrivateType, 9000, true, {}, 1, descriptors});
-  for (const ByteString& unit : KeyPicture()) packets.Add({kH264Type, 9000, true, unit});
+  for (const ByteString& unit : KeyPicture()) packets.Add({kVideoType, 9000, true, unit});
   packets.Add({8, 800, true, ByteString().Fill(0xD5, 320)});
   session.Push(packets);
   const auto picture = At(session.front, 0).info;
@@ -274,8 +276,8 @@ TEST(Rtp, TellsTwoVideosApart) {
     // Their packets come in turn.
     for (const ByteString& unit : units) {
       const bool last = &unit == &units.back();
-      packets.Add({kH264Type, 9000 + i * 9000, last, unit, {}, {}, 10});
-      packets.Add({kH264Type, 900 + i * 900, last, unit, {}, {}, 20});
+      packets.Add({kVideoType, 9000 + i * 9000, last, unit, {}, {}, 10});
+      packets.Add({kVideoType, 900 + i * 900, last, unit, {}, {}, 20});
     }
     packets.Add({8, 800, true, ByteString().Fill(0xD5, 320), {}, {}, 30});
   }

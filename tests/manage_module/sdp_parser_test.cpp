@@ -77,6 +77,11 @@ TEST(SdpParser, GivesTheCodecsOfTheMediaHeader) {
       {"m=video 49170 RTP/AVP 100 99 98\r\na=rtpmap:98 H264/90000\r\na=fmtp:98 profile-level-id=42A01E\r\n"
        "a=rtpmap:99 H264/90000\r\na=rtpmap:100 H264/90000\r\n",
        kCodecH264, kCodecNone},
+      // Two media with a port each, and the same type.
+      {"m=audio 6012 RTP/AVP 96\r\na=rtpmap:96 mpeg4-generic/48000/2\r\nm=video 6010 RTP/AVP 96\r\n"
+       "a=rtpmap:96 H264/90000\r\n",
+       kCodecH264, kCodecAac},
+      {"m=video 5004 RTP/AVP 32\r\na=control:track1\r\n", kCodecMpeg2, kCodecNone},
   };
   for (const Case& c : cases) {
     _VEK_MEDIAINFO_ header;
@@ -84,6 +89,14 @@ TEST(SdpParser, GivesTheCodecsOfTheMediaHeader) {
     EXPECT_EQ(header.video_codec, c.video) << c.text;
     EXPECT_EQ(header.audio_codec, c.audio) << c.text;
   }
+}
+
+TEST(SdpParser, AttributesComeInAnyOrder) {
+  const _RTP_SESSION_IF_ session = Parse(
+      "m=video 0 RTP/AVP 96\na=fmtp:96 sprop-parameter-sets=Zm9v\na=rtpmap:96 H264/90000\n"
+      "m=audio 0 RTP/AVP 96\na=fmtp:96 config=1190\na=rtpmap:96 mpeg4-generic/48000/2\n");
+  EXPECT_EQ(Config(session.stream[1]), (std::vector<uint8_t>{0, 0, 0, 1, 'f', 'o', 'o'}));
+  EXPECT_EQ(Config(session.stream[2]), (std::vector<uint8_t>{0x11, 0x90}));
 }
 
 // The test vectors of RFC 4648.

@@ -321,27 +321,33 @@ TEST(Input, NoPictureIsLostAtRepeatedTablesOrAChangeOfCodec) {
 }
 
 // Whole units, each in a packet of its own.
-void AddPicture(const ByteString& frame, bool with_sets, writers::RtpPacket packet, writers::RtpWriter* packets) {
+void AddPicture(const ByteString& frame, bool is_hevc, bool with_sets, writers::RtpPacket packet,
+                writers::RtpWriter* packets) {
   constexpr uint8_t kStartCode[] = {0, 0, 1};
   for (auto code = std::ranges::search(frame, kStartCode); !code.empty();) {
     const auto unit = code.end();
     code = std::ranges::search(std::ranges::subrange(unit, frame.end()), kStartCode);
     packet.payload.assign(unit, code.begin());
     packet.marker = code.empty();
-    const int type = *unit & 31;
-    if (with_sets || (type != 7 && type != 8)) packets->Add(packet);
+    const bool is_set = is_hevc ? (*unit >> 1 & 63) / 8 == 4 : (*unit & 31) == 7 || (*unit & 31) == 8;
+    if (with_sets || !is_set) packets->Add(packet);
   }
 }
 
 // Gives the number of frames.
-size_t AddAac(const ByteString& adts, writers::RtpPacket packet, writers::RtpWriter* packets) {
+size_t AddAac(const ByteString& adts, size_t frames_a_packet, writers::RtpPacket packet, writers::RtpWriter* packets) {
   constexpr size_t kHeader = 7;
   size_t frames = 0;
-  for (size_t at = 0; at < adts.size(); ++frames, packet.time_stamp += 1024) {
-    const size_t size = (adts[at + 3] & 3) << 11 | adts[at + 4] << 3 | adts[at + 5] >> 5;
-    packet.payload = ByteString().Big(16, 2).Big((size - kHeader) << 3, 2).Add({&adts[at + kHeader], size - kHeader});
+  for (size_t at = 0; at < adts.size(); packet.time_stamp += 1024 * static_cast<uint32_t>(frames_a_packet)) {
+    ByteString lengths, data;
+    for (size_t i = 0; i < frames_a_packet && at < adts.size(); ++i, ++frames) {
+      const size_t size = (adts[at + 3] & 3) << 11 | adts[at + 4] << 3 | adts[at + 5] >> 5;
+      lengths.Big((size - kHeader) << 3, 2);
+      data.Add({&adts[at + kHeader], size - kHeader});
+      at += size;
+    }
+    packet.payload = ByteString().Big(lengths.size() * 8, 2).Add(lengths).Add(data);
     packets->Add(packet);
-    at += size;
   }
   return frames;
 }
@@ -357,31 +363,40 @@ TEST(Input, TheSessionTextTellsHowToReadThePackets) {
     Types sent;
     const char* sets;
     bool sets_are_sent;
+    bool is_hevc = false;
+    size_t aac_frames_a_packet = 1;
   };
-  constexpr char kSets[] = "Z2QADazZQWCWwEQAAAMABAAAAwDIPFCmWA==,aOvgQSyL";
-  constexpr char kOtherSets[] = "Z2QAC6yyBYnYCIAAAAMAgAAAGQeKFSQ=,aOvApLIs";
+  constexpr char kSets[] = "sprop-parameter-sets=Z2QADazZQWCWwEQAAAMABAAAAwDIPFCmWA==,aOvgQSyL";
+  constexpr char kOtherSets[] = "sprop-parameter-sets=Z2QAC6yyBYnYCIAAAAMAgAAAGQeKFSQ=,aOvApLIs";
+  constexpr char kHevcSets[] =
+      "sprop-pps=RAHBcrRiQA==;sprop-sps=QgEBAWAAAAMAkAAAAwAAAwA8oBYgJFlkqSTK8BaAgAAAAwCAAAAMhA==;"
+      "sprop-vps=QAEMAf//AWAAAAMAkAAAAwAAAwA8koCQ";
   const Case cases[] = {{"other types", {98, 97}, {98, 97}, kSets, true},
                         {"each the usual type of the other", {104, 96}, {104, 96}, kSets, true},
                         {"the usual types after all", {98, 97}, {96, 104}, kSets, true},
+                        {"one type for both", {96, 96}, {96, 96}, kSets, true},
                         {"sets in the text only", {96, 104}, {96, 104}, kSets, false},
-                        {"old sets in the text", {96, 104}, {96, 104}, kOtherSets, true}};
-  const auto frames = writers::ReadElementaryStream(TEST_DATA_DIR "/player/reordered.264");
+                        {"old sets in the text", {96, 104}, {96, 104}, kOtherSets, true},
+                        {"H.265, sets in the text only", {96, 97}, {96, 97}, kHevcSets, false, true},
+                        {"several frames of sound in a packet", {96, 97}, {96, 97}, kSets, true, false, 5}};
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
     const std::string video = std::to_string(c.announced.video);
     const std::string audio = std::to_string(c.announced.audio);
-    const std::string text = "m=video 0 RTP/AVP " + video + "\na=rtpmap:" + video + " H264/90000\na=fmtp:" + video +
-                             " sprop-parameter-sets=" + c.sets + "\nm=audio 0 RTP/AVP " + audio +
+    const std::string text = "m=video 0 RTP/AVP " + video + "\na=rtpmap:" + video + (c.is_hevc ? " H265" : " H264") +
+                             "/90000\na=fmtp:" + video + " " + c.sets + "\nm=audio 0 RTP/AVP " + audio +
                              "\na=rtpmap:" + audio + " MPEG4-GENERIC/48000/2\na=fmtp:" + audio +
                              " mode=AAC-hbr; config=1190\n";
+    const auto frames = writers::ReadElementaryStream(
+        TEST_DATA_DIR + std::string(c.is_hevc ? "/clips/plain.265" : "/player/reordered.264"));
     writers::RtpWriter writer;
     for (const auto& frame : frames) {
       // Once is enough.
-      AddPicture(frame.data, c.sets_are_sent && &frame == &frames[0], {c.sent.video, frame.place * 3600, true, {}},
-                 &writer);
+      AddPicture(frame.data, c.is_hevc, c.sets_are_sent && &frame == &frames[0],
+                 {c.sent.video, frame.place * 3600, true, {}}, &writer);
     }
-    const size_t sound =
-        AddAac(writers::ReadFile(TEST_DATA_DIR "/audio/stereo48.aac"), {c.sent.audio, 0, true, {}}, &writer);
+    const size_t sound = AddAac(writers::ReadFile(TEST_DATA_DIR "/audio/stereo48.aac"), c.aac_frames_a_packet,
+                                {c.sent.audio, 0, true, {}}, &writer);
 
     Player player;
     const int port = player.Port();
@@ -398,7 +413,8 @@ TEST(Input, TheSessionTextTellsHowToReadThePackets) {
     }
     Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
     ASSERT_TRUE(player.WaitForEnd());
-    EXPECT_EQ(player.Checksums(), ExpectedPictures("reordered"));
+    EXPECT_EQ(player.Checksums(),
+              c.is_hevc ? ReadChecksums(TEST_DATA_DIR "/clips/plain.265.sums") : ExpectedPictures("reordered"));
     EXPECT_EQ(player.Sound().size(), sound * 1024 * 2 * sizeof(int16_t));
   }
 }

@@ -35,7 +35,7 @@ IDMX_SESSION DescribeSession(const _RTP_SESSION_IF_& session, const _VEK_MEDIAIN
   IDMX_SESSION described;
   if (const auto* video = find(1, header.video_codec)) {
     described.video_payload_type = video->payload_type;
-    if (video->codec == kCodecH264 || video->codec == kCodecMpeg4) described.parameter_sets = ConfigOf(*video);
+    described.parameter_sets = ConfigOf(*video);
   }
   if (const auto* audio = find(0, header.audio_codec)) described.audio_payload_type = audio->payload_type;
   return described;
