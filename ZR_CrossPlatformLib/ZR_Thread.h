@@ -11,6 +11,14 @@ using ZR_THREAD = void*;
 
 // Null when the thread can't be started.
 ZR_THREAD ZR_CreateThread(ZR_THREAD_ATTR* attributes, void* (*start)(void*), void* argument);
+template <auto run, typename Owner>
+ZR_THREAD ZR_StartThread(Owner* owner) {
+  const auto start = [](void* of) -> void* {
+    (static_cast<Owner*>(of)->*run)();
+    return nullptr;
+  };
+  return ZR_CreateThread(nullptr, start, owner);
+}
 // 0 when the thread has ended (or there was none). Anything else: it still runs, as when a thread waits for
 // itself, and nothing that it uses may be freed.
 int ZR_WaitForThreadEnd(ZR_THREAD thread);

@@ -19,7 +19,6 @@ class BitReader {
   bool Ok() const { return position_ <= bits_ && ok_; }
   uint64_t Position() const { return position_; }
   uint64_t Left() const { return position_ < bits_ ? bits_ - position_ : 0; }
-  bool Aligned() const { return (position_ & 7) == 0; }
   void Align() { position_ = (position_ + 7) & ~uint64_t{7}; }
 
   // The next count bits (0 to 32) without taking them.
@@ -66,16 +65,6 @@ class BitReader {
       for (unsigned i = 0; i < available; ++i) word |= uint64_t{from[i]} << (56 - 8 * i);
     }
     return word << (position_ & 7);
-  }
-
-  // True while something besides the stop bit and its zeros is left.
-  bool MoreRbspData() const {
-    if (Left() == 0) return false;
-    uint64_t last = bits_ / 8;
-    while (last > position_ / 8 && data_[last - 1] == 0) --last;
-    if (last == 0 || last * 8 <= position_) return false;
-    uint64_t stop = last * 8 - 1 - static_cast<unsigned>(std::countr_zero(data_[last - 1]));
-    return position_ < stop;
   }
 
  private:

@@ -5,7 +5,7 @@
 #include <new>
 #include <utility>
 
-#include "enhance/PictureView.h"
+#include "enhance/filters.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
+#include "enhance/filters.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-
-#include "enhance/PictureView.h"
 
 namespace {
 
@@ -12,6 +12,19 @@ void Copy(Plane from, Plane to) {
 
 uint8_t Limit(int value) {
   return static_cast<uint8_t>(std::clamp(value, 0, 255));
+}
+
+// Every pixel but those of the border, from itself and its neighbours.
+template <typename Filter>
+void FilterInside(Plane plane, Plane work, Filter filter) {
+  Copy(plane, work);
+  for (uint32_t y = 1; y + 1 < plane.height; ++y) {
+    const uint8_t* const above = work.Row(y - 1);
+    const uint8_t* const row = work.Row(y);
+    const uint8_t* const below = work.Row(y + 1);
+    uint8_t* const out = plane.Row(y);
+    for (uint32_t x = 1; x + 1 < plane.width; ++x) out[x] = filter(above + x, row + x, below + x);
+  }
 }
 
 // A pixel's likeness among neighbours that stride apart, up to distance to either side.
@@ -49,17 +62,10 @@ uint8_t FindLevel(Plane plane, float share) {
 }
 
 void Sharpen(Plane plane, Plane work, int strength) {
-  Copy(plane, work);
-  for (uint32_t y = 1; y + 1 < plane.height; ++y) {
-    const uint8_t* const above = work.Row(y - 1);
-    const uint8_t* const row = work.Row(y);
-    const uint8_t* const below = work.Row(y + 1);
-    uint8_t* const out = plane.Row(y);
-    for (uint32_t x = 1; x + 1 < plane.width; ++x) {
-      const int edge = 4 * row[x] - above[x] - below[x] - row[x - 1] - row[x + 1];
-      out[x] = Limit(row[x] + edge * strength / 256);
-    }
-  }
+  FilterInside(plane, work, [=](const uint8_t* above, const uint8_t* at, const uint8_t* below) {
+    const int edge = 4 * at[0] - above[0] - below[0] - at[-1] - at[1];
+    return Limit(at[0] + edge * strength / 256);
+  });
 }
 
 void Smooth(Plane plane, Plane work, int strength, int distance, int threshold) {
@@ -85,16 +91,9 @@ void Smooth(Plane plane, Plane work, int strength, int distance, int threshold) 
 }
 
 void RemoveSpecks(Plane plane, Plane work) {
-  Copy(plane, work);
-  for (uint32_t y = 1; y + 1 < plane.height; ++y) {
-    const uint8_t* const above = work.Row(y - 1);
-    const uint8_t* const row = work.Row(y);
-    const uint8_t* const below = work.Row(y + 1);
-    uint8_t* const out = plane.Row(y);
-    for (uint32_t x = 1; x + 1 < plane.width; ++x) {
-      const auto [least, most] = std::minmax(
-          {above[x - 1], above[x], above[x + 1], row[x - 1], row[x + 1], below[x - 1], below[x], below[x + 1]});
-      out[x] = std::clamp(row[x], least, most);
-    }
-  }
+  FilterInside(plane, work, [](const uint8_t* above, const uint8_t* at, const uint8_t* below) {
+    const auto [least, most] =
+        std::minmax({above[-1], above[0], above[1], at[-1], at[1], below[-1], below[0], below[1]});
+    return std::clamp(at[0], least, most);
+  });
 }

@@ -4,8 +4,8 @@
 #include <array>
 #include <cmath>
 
-#include "image/features.h"
 #include "image/postproc.h"
+#include "image/switches.h"
 
 namespace {
 

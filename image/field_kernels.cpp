@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 
 #if defined(__x86_64__)
 #include <emmintrin.h>

@@ -13,7 +13,7 @@ struct FieldKernels {
                 const uint8_t* const previous[3], int width, int shift);
 };
 
-// For features of codecs/support/cpu.h.
+// For features of common/CpuFeatures.h.
 FieldKernels ChooseFieldKernels(unsigned features);
 const FieldKernels& GetFieldKernels();
 

@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <initializer_list>
 
+#include "common/CpuFeatures.h"
+
 #if defined(__x86_64__)
 #include <tmmintrin.h>
 #endif
@@ -246,18 +248,13 @@ uint64_t get_mask_sse2(const int16_t* block) {
 JpegKernels ChooseJpegKernels([[maybe_unused]] unsigned features) {
   JpegKernels kernels{fdct8x8_c, quant_c, get_mask_c};
 #if defined(__x86_64__)
-  if (features & kJpegSse2) kernels = {fdct8x8_sse2, quant_sse2, get_mask_sse2};
-  if (features & kJpegSsse3) kernels.quant = quant_ssse3;
+  if (features & kCpuSse2) kernels = {fdct8x8_sse2, quant_sse2, get_mask_sse2};
+  if (features & kCpuSsse3) kernels.quant = quant_ssse3;
 #endif
   return kernels;
 }
 
 const JpegKernels& GetJpegKernels() {
-#if defined(__x86_64__)
-  static const JpegKernels kernels = ChooseJpegKernels((__builtin_cpu_supports("sse2") ? kJpegSse2 : 0u) |
-                                                       (__builtin_cpu_supports("ssse3") ? kJpegSsse3 : 0u));
-#else
-  static const JpegKernels kernels = ChooseJpegKernels(0);
-#endif
+  static const JpegKernels kernels = ChooseJpegKernels(CpuFeatures());
   return kernels;
 }

@@ -11,8 +11,7 @@ struct JpegKernels {
   uint64_t (*get_mask)(const int16_t* block);
 };
 
-enum JpegFeatures : unsigned { kJpegSse2 = 1, kJpegSsse3 = 2 };
-
+// For features of common/CpuFeatures.h.
 JpegKernels ChooseJpegKernels(unsigned features);
 // Those of this processor.
 const JpegKernels& GetJpegKernels();

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "image/features.h"
 #include "image/postproc.h"
+#include "image/switches.h"
 
 namespace {
 

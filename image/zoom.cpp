@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "image/features.h"
+#include "image/switches.h"
 
 namespace {
 

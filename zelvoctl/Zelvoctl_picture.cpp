@@ -32,6 +32,21 @@ bool Converts(int type, int width, int height) {
          (type != 1 || (Within(width, 96, 3840) && Within(height, 64, 3072)));
 }
 
+int ConvertTo(decltype(&CVekImage::IMAGE_VideoDataToJpeg) encode, char* data, int size, int width, int height, int type,
+              char* out, int capacity, int* length) {
+  if (!length || !Converts(type, width, height) || capacity < 0) return 0;
+  auto written = static_cast<uint32_t>(capacity);
+  _MP_PICDATA_INFO_ info{};
+  info.buffer = reinterpret_cast<uint8_t*>(out);
+  info.size = &written;
+  if ((CVekImage().*encode)(static_cast<uint32_t>(type), reinterpret_cast<uint8_t*>(data), static_cast<uint32_t>(size),
+                            static_cast<uint32_t>(width), static_cast<uint32_t>(height), &info) != MP_OK) {
+    return 0;
+  }
+  *length = static_cast<int>(written);
+  return 1;
+}
+
 using Convert = decltype(&Zelvo_ConvertToJpeg);
 
 int ConvertToFile(Convert convert, char* data, int size, int width, int height, int type, const char* path) {
@@ -78,31 +93,12 @@ int Zelvo_GetCropJPEG(int port, CROP_PIC_INFO* info) {
 }
 
 int Zelvo_ConvertToJpeg(char* data, int size, int width, int height, int type, char* out, int capacity, int* length) {
-  if (!length) return 0;
-  *length = 0;
-  if (!Converts(type, width, height) || capacity < 0) return 0;
-  auto written = static_cast<uint32_t>(capacity);
-  _MP_PICDATA_INFO_ info{MP_PICTURE_JPEG, 0, reinterpret_cast<uint8_t*>(out), &written};
-  if (CVekImage().IMAGE_VideoDataToJpeg(static_cast<uint32_t>(type), reinterpret_cast<uint8_t*>(data),
-                                        static_cast<uint32_t>(size), static_cast<uint32_t>(width),
-                                        static_cast<uint32_t>(height), &info) != MP_OK) {
-    return 0;
-  }
-  *length = static_cast<int>(written);
-  return 1;
+  if (length) *length = 0;
+  return ConvertTo(&CVekImage::IMAGE_VideoDataToJpeg, data, size, width, height, type, out, capacity, length);
 }
 
 int Zelvo_ConvertToBmp(char* data, int size, int width, int height, int type, char* out, int capacity, int* length) {
-  if (!length || !Converts(type, width, height) || capacity < 0) return 0;
-  auto written = static_cast<uint32_t>(capacity);
-  _MP_PICDATA_INFO_ info{MP_PICTURE_BMP, 0, reinterpret_cast<uint8_t*>(out), &written};
-  if (CVekImage().IMAGE_VideoDataToBmp(static_cast<uint32_t>(type), reinterpret_cast<uint8_t*>(data),
-                                       static_cast<uint32_t>(size), static_cast<uint32_t>(width),
-                                       static_cast<uint32_t>(height), &info) != MP_OK) {
-    return 0;
-  }
-  *length = static_cast<int>(written);
-  return 1;
+  return ConvertTo(&CVekImage::IMAGE_VideoDataToBmp, data, size, width, height, type, out, capacity, length);
 }
 
 int Zelvo_ConvertToJpegFile(char* data, int size, int width, int height, int type, char* path) {

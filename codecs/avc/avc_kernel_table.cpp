@@ -2,8 +2,8 @@
 #include <optional>
 
 #include "codecs/avc/avc_kernels.h"
-#include "codecs/support/cpu.h"
 #include "codecs/support/lanes.h"
+#include "common/CpuFeatures.h"
 
 AvcKernels AVCDEC_simd_funcs;
 

@@ -111,7 +111,6 @@ struct AVCDEC_PICTURE {
   std::mutex progress_lock;
   std::condition_variable progress_cond;
 
-  std::mutex pic_lock;  // guards the taking of a free picture
   std::atomic<int32_t> in_use;
   bool cleared;  // its memory; known to whoever has taken the picture
 };

@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "codecs/h264_private/h264_kernels.h"
-#include "codecs/support/cpu.h"
 #include "codecs/support/lanes.h"
+#include "common/CpuFeatures.h"
 
 static_assert(+kH264Mmx == kAvcMmx && +kH264Sse == kAvcSse && +kH264Sse2 == kAvcSse2 && +kH264Avx2 == kAvcAvx2);
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "codecs/hevc/hevc_kernels.h"
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 
 namespace {
 

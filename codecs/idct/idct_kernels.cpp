@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "codecs/idct/idct_lanes.h"
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 
 namespace idct {
 namespace {

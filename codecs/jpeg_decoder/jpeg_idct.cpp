@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "codecs/jpeg_decoder/jpeg_kernels.h"
-#include "codecs/support/cpu.h"
 #include "codecs/support/lanes.h"
+#include "common/CpuFeatures.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "codecs/mpeg2/mpeg2_kernels.h"
 
 #include "codecs/mpeg2/mpeg2.h"
-#include "codecs/support/cpu.h"
 #include "codecs/support/half_sample.h"
+#include "common/CpuFeatures.h"
 
 namespace {
 

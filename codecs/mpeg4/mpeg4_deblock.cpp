@@ -2,8 +2,8 @@
 #include <cstdlib>
 
 #include "codecs/mpeg4/mpeg4_decoder.h"
-#include "codecs/support/cpu.h"
 #include "codecs/support/lanes.h"
+#include "common/CpuFeatures.h"
 
 // The optional filter of the output. A line is ten samples with the block edge in their middle; the outer two are only
 // read.

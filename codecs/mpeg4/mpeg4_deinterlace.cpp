@@ -2,8 +2,8 @@
 
 #include "codecs/mpeg4/mpeg4.h"
 #include "codecs/mpeg4/mpeg4_kernels.h"
-#include "codecs/support/cpu.h"
 #include "codecs/support/lanes.h"
+#include "common/CpuFeatures.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "codecs/mpeg4/mpeg4_kernels.h"
-#include "codecs/support/cpu.h"
 #include "codecs/support/half_sample.h"
+#include "common/CpuFeatures.h"
 
 namespace {
 

@@ -55,7 +55,7 @@ uint32_t MP4DEC_GetCPUID();
 // samples may differ by 1.
 MP4DEC_KERNELS MP4DEC_x86_simd_switch();
 
-// Each family's share of that, for features of codecs/support/cpu.h.
+// Each family's share of that, for features of common/CpuFeatures.h.
 void mpeg4_fill_dequant(MP4DEC_KERNELS& table, unsigned features);
 void mpeg4_fill_quarterpel(MP4DEC_KERNELS& table, unsigned features);
 void mpeg4_fill_quarterpel_ssse3(MP4DEC_KERNELS& table);

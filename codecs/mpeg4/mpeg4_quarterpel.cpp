@@ -1,7 +1,7 @@
 #include "codecs/mpeg4/mpeg4_quarterpel.h"
 
-#include "codecs/support/cpu.h"
 #include "codecs/support/lanes.h"
+#include "common/CpuFeatures.h"
 
 using namespace mpeg4_quarterpel;
 

@@ -1,6 +1,6 @@
-#include "codecs/support/cpu.h"
 #include "codecs/support/lanes.h"
 #include "codecs/svac/svac_kernels.h"
+#include "common/CpuFeatures.h"
 
 namespace {
 

@@ -73,13 +73,7 @@ FrameDoubler::~FrameDoubler() {
 }
 
 bool FrameDoubler::Start() {
-  thread_ = ZR_CreateThread(
-      nullptr,
-      [](void* doubler) -> void* {
-        static_cast<FrameDoubler*>(doubler)->Run();
-        return nullptr;
-      },
-      this);
+  thread_ = ZR_StartThread<&FrameDoubler::Run>(this);
   return thread_ != nullptr;
 }
 

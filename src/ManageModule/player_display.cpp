@@ -45,13 +45,7 @@ uint32_t CMPManager::CreateTimer() {
   if (state_.by_time) {
     if (display_thread_) return MP_OK;
     display_run_ = true;
-    display_thread_ = ZR_CreateThread(
-        nullptr,
-        [](void* player) -> void* {
-          static_cast<CMPManager*>(player)->MDisplayByTimeThread();
-          return nullptr;
-        },
-        this);
+    display_thread_ = ZR_StartThread<&CMPManager::MDisplayByTimeThread>(this);
     return display_thread_ ? MP_OK : MP_E_NO_MEMORY;
   }
   std::lock_guard lock(timer_mutex_);

@@ -41,13 +41,7 @@ bool IsRefusal(uint32_t result) {
 uint32_t CMPManager::ActivePushDataThread() {
   if (state_.channel_count < 1) return MP_OK;
   is_reading_ = true;
-  read_thread_ = ZR_CreateThread(
-      nullptr,
-      [](void* player) -> void* {
-        static_cast<CMPManager*>(player)->MReadDataThread();
-        return nullptr;
-      },
-      this);
+  read_thread_ = ZR_StartThread<&CMPManager::MReadDataThread>(this);
   if (read_thread_) return MP_OK;
   is_reading_ = false;
   return MP_E_NO_MEMORY;

@@ -50,7 +50,6 @@ class FrontEnd {
 
   const std::vector<Frame>& Frames() const { return frames_; }
   const std::vector<uint32_t>& Failures() const { return failures_; }
-  size_t Waiting() const { return waiting_.size(); }
 
  private:
   void Drain() {

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "ZR_VDecode/VDecoder.h"
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 #include "tests/fuzz/Input.h"
 #include "tests/fuzz/Options.h"
 

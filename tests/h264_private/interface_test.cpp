@@ -6,7 +6,7 @@
 
 #include "codecs/h264_private/h264_kernels.h"
 #include "codecs/support/carver.h"
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 #include "tests/h264_private/Decoder.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Sound streams give the pictures that other decoders find.
 #include <gtest/gtest.h>
 
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 #include "tests/hevc/fixtures.h"
 
 using namespace hevc_player;

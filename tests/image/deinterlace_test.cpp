@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 #include "image/field_kernels.h"
 #include "image/fields.h"
 #include "tests/image/pictures.h"

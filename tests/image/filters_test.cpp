@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "image/features.h"
 #include "image/postproc.h"
 #include "image/rotate.h"
+#include "image/switches.h"
 #include "image/zoom.h"
 #include "tests/image/pictures.h"
 

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <memory>
 
+#include "common/CpuFeatures.h"
 #include "image/jpeg_encoder.h"
 #include "image/jpeg_kernels.h"
 #include "image/jpeg_watermark.h"
@@ -199,7 +200,7 @@ TEST(Jpeg, RefusesSmallMemory) {
 
 TEST(Jpeg, KernelsAgree) {
   const JpegKernels plain = ChooseJpegKernels(0);
-  for (unsigned features : {unsigned{kJpegSse2}, unsigned{kJpegSse2 | kJpegSsse3}}) {
+  for (unsigned features : {unsigned{kCpuSse2}, unsigned{kCpuSse2 | kCpuSsse3}}) {
     const JpegKernels fast = ChooseJpegKernels(features);
     for (unsigned seed = 0; seed < 500; ++seed) {
       Bytes samples = RandomBytes(8 * 11, seed);

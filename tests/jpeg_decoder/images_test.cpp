@@ -4,7 +4,7 @@
 #include <functional>
 #include <random>
 
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 #include "tests/jpeg_decoder/jpeg_player.h"
 #include "tests/support/Md5.h"
 #include "tests/support/kernel_check.h"

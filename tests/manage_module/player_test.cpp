@@ -12,6 +12,7 @@
 #include "src/ManageModule/MPManager.h"
 #include "tests/manage_module/ToyPipeline.h"
 #include "tests/support/Measure.h"
+#include "tests/support/Position.h"
 
 namespace {
 
@@ -21,18 +22,6 @@ Numbers From(uint32_t first, uint32_t count) {
   Numbers numbers(count);
   std::iota(numbers.begin(), numbers.end(), first);
   return numbers;
-}
-
-_MP_POS_INFO_ Number(uint32_t number) {
-  _MP_POS_INFO_ position;
-  position.number = number;
-  return position;
-}
-
-_MP_POS_INFO_ Ratio(float ratio) {
-  _MP_POS_INFO_ position;
-  position.ratio = ratio;
-  return position;
 }
 
 int64_t Median(std::vector<int64_t> values) {

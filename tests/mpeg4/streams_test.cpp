@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <random>
 
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 #include "tests/mpeg4/mpeg4_player.h"
 #include "tests/support/Md5.h"
 

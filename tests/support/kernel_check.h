@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 
 // How kernels are compared with their portable forms, and timed beside them.
 //

@@ -7,23 +7,13 @@
 #include <thread>
 
 #include "common/MediaHeader.h"
+#include "tests/support/Position.h"
 #include "tests/work_source/FakeAnalysis.h"
 #include "tests/work_source/FakeStage.h"
 
 namespace {
 
 constexpr uint64_t kNotCounted = 0xFFFFFFFF;
-
-_MP_POS_INFO_ Number(uint32_t number) {
-  _MP_POS_INFO_ position;
-  position.number = number;
-  return position;
-}
-_MP_POS_INFO_ Ratio(float ratio) {
-  _MP_POS_INFO_ position;
-  position.ratio = ratio;
-  return position;
-}
 
 class FileSource : public testing::Test {
  protected:

@@ -33,13 +33,7 @@ uint32_t CPreRecord::Switch(int on, const _MP_MEDIA_INFO_* info) {
     }
     on_ = true;
     started_ = false;
-    thread_ = ZR_CreateThread(
-        nullptr,
-        [](void* self) -> void* {
-          static_cast<CPreRecord*>(self)->MPreRecordThread();
-          return nullptr;
-        },
-        this);
+    thread_ = ZR_StartThread<&CPreRecord::MPreRecordThread>(this);
     if (thread_) return MP_OK;
     on_ = false;
     list_.reset();

@@ -4,50 +4,16 @@ The long tables are read from the decoder's source: another decoder judges the s
 """
 import pathlib
 import re
+import sys
+
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[2]))
+from bit_writer import Bits, escaped  # noqa: E402, F401
 
 SOURCE = pathlib.Path(__file__).resolve().parents[4] / "codecs/avc"
 
 
-class Bits:
-    def __init__(self):
-        self.parts = []
-        self.size = 0
-
-    def put(self, text):
-        self.parts.append(text)
-        self.size += len(text)
-
-    def u(self, count, value):
-        if count:
-            self.put(format(value, f"0{count}b"))
-
-    def ue(self, value):
-        text = format(value + 1, "b")
-        self.put("0" * (len(text) - 1) + text)
-
-    def se(self, value):
-        self.ue(2 * value - 1 if value > 0 else -2 * value)
-
-    def align(self, bit):
-        self.put(bit * (-self.size % 8))
-
-    def payload(self):
-        """With the stop bit behind what was put."""
-        text = "".join(self.parts) + "1"
-        text += "0" * (-len(text) % 8)
-        return int(text, 2).to_bytes(len(text) // 8, "big")
-
-
 def nal_unit(ref_idc, kind, payload):
-    data = bytearray([0, 0, 0, 1, ref_idc << 5 | kind])
-    zeros = 0
-    for byte in payload:
-        if zeros >= 2 and byte <= 3:
-            data.append(3)
-            zeros = 0
-        data.append(byte)
-        zeros = zeros + 1 if byte == 0 else 0
-    return bytes(data)
+    return bytes([0, 0, 0, 1, ref_idc << 5 | kind]) + escaped(payload)
 
 
 def _table(file, name):

@@ -1,39 +1,13 @@
 """Bits, the arithmetic encoder and units."""
+import pathlib
+import sys
+
 from coverage import note
 
+sys.path.append(str(pathlib.Path(__file__).resolve().parents[2]))
+from bit_writer import Bits, escaped, signed_code  # noqa: E402, F401
+
 START_CODE = b"\0\0\1"
-
-
-class Bits:
-    def __init__(self):
-        self.parts = []
-        self.size = 0
-
-    def put(self, text):
-        self.parts.append(text)
-        self.size += len(text)
-
-    def u(self, count, value):
-        assert 0 <= value < 1 << count
-        if count:
-            self.put(format(value, f"0{count}b"))
-
-    def ue(self, value, order=0):
-        text = format(value + (1 << order), "b")
-        self.put("0" * (len(text) - 1 - order) + text)
-
-    def se(self, value):
-        self.ue(signed_code(value))
-
-    def payload(self):
-        """With the stop bit behind what was put."""
-        text = "".join(self.parts) + "1"
-        text += "0" * (-len(text) % 8)
-        return int(text, 2).to_bytes(len(text) // 8, "big")
-
-
-def signed_code(value):
-    return 2 * value - 1 if value > 0 else -2 * value
 
 
 class ArithmeticEncoder:
@@ -114,17 +88,6 @@ class ArithmeticEncoder:
         for part in self.shed:
             high = (high << 512) + part
         bits.u(512 * len(self.shed) + self.count - 7, (high << self.count) + self.low + 127 >> 7)
-
-
-def escaped(data):
-    out, zeros = bytearray(), 0
-    for byte in data:
-        if zeros == 2 and byte <= 3:
-            out.append(3)
-            zeros = 0
-        out.append(byte)
-        zeros = 0 if byte else zeros + 1
-    return bytes(out)
 
 
 def unit(kind, payload, top_bits=1, signature=None, encrypted=False):

@@ -1,4 +1,4 @@
-#include "codecs/support/cpu.h"
+#include "common/CpuFeatures.h"
 
 #include <atomic>
 
