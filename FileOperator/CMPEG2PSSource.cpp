@@ -49,7 +49,7 @@ uint32_t CMPEG2PSSource::GetFileInfo() {
   do {
     if (!frames.Next(&frame)) return kFileError;
     has_audio |= frame.type == ProgramFrames::kAudio;
-  } while (frame.type != ProgramFrames::kI || !frames.HasMap());
+  } while (frame.type != ProgramFrames::kI);
   first_key_ = frames.MapPosition(frame);
   first_time_ = frame.time / kTicksPerMs;
   first_frame_ = frame.number;

@@ -1,6 +1,7 @@
 #include "FileOperator/MpegPackets.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/MediaTypes.h"
 #include "common/StartCode.h"
@@ -22,12 +23,15 @@ void MainVideo::Take(const _MPEG2_DEMUX_OUTPUT_& payload, Place place) {
 MpegPackets::MpegPackets(const zelvo::InputFile& file, uint32_t system) : system_(system), buffer_(file, 0) {
   MPEG2_DEMUX_PARAM param = {};
   param.system = system;
-  param.programs = 10;
+  param.programs = kMpeg2Programs;
   param.streams = 16;
   MPEG2Demux_GetMemSize(&param);
   memory_.resize(param.memory_size / sizeof(uint64_t) + 1);
   param.memory = memory_.data();
   MPEG2Demux_Create(&param, &demux_);
+  while (buffer_.Data().size() < kMpeg2MostBeforeMap && buffer_.Refill()) {
+    if (MPEG2Demux_ReadMaps(buffer_.Data().data(), static_cast<uint32_t>(buffer_.Data().size()), demux_)) break;
+  }
 }
 
 // Moves to the next start code of a program stream.
@@ -49,7 +53,8 @@ bool MpegPackets::Next(Packet* packet) {
   for (;;) {
     if (system_ == kMpeg2ProgramStream && !FindPacket()) return false;
     const auto data = buffer_.Data();
-    MPEG2_DEMUX_PROCESS_PARAM process = {data.data(), static_cast<uint32_t>(data.size()), 0, nullptr};
+    MPEG2_DEMUX_PROCESS_PARAM process = {data.data(), static_cast<uint32_t>(data.size()), 0, nullptr,
+                                         std::exchange(jumped_, false)};
     MPEG2Demux_Process(&process, demux_);
     const size_t used = data.size() - process.remaining;
     const bool is_whole = system_ == kMpeg2ProgramStream || used >= kTransportPacket;

@@ -22,7 +22,10 @@ class MpegPackets {
   };
   // False at the end of the file. Damaged data are passed over.
   bool Next(Packet* packet);
-  void MoveTo(uint64_t position) { buffer_.MoveTo(position); }
+  void MoveTo(uint64_t position) {
+    buffer_.MoveTo(position);
+    jumped_ = true;
+  }
 
  private:
   bool FindPacket();
@@ -33,6 +36,7 @@ class MpegPackets {
   ScanBuffer buffer_;
   std::vector<uint64_t> memory_;
   void* demux_ = nullptr;
+  bool jumped_ = false;
 };
 
 // The frames of a file's main video.

@@ -41,7 +41,6 @@ class ProgramFrames {
 
   bool IsMakers() const { return is_makers_; }
   bool IsSmart() const { return is_smart_; }
-  bool HasMap() const { return first_map_.has_value(); }
   // From where a frame can be read by somebody who knows no map yet.
   uint64_t MapPosition(const Frame& frame) const {
     return is_makers_ ? frame.position : std::min(frame.position, first_map_.value_or(UINT64_MAX));

@@ -5,6 +5,7 @@
 #include "Media_Inspect/Inspection.h"
 #include "common/ByteReader.h"
 #include "common/MediaTypes.h"
+#include "demux/mpeg2_demux/Sections.h"
 
 namespace {
 
@@ -186,21 +187,23 @@ class TransportStream {
     const uint32_t control = in.U8() >> 4 & 3;
     if (control == 3) in.Skip(in.U8());
     if (control % 2 == 0) return true;
-    if (flags_and_pid & 0x4000) in.Skip(in.U8());  // to where the section begins
     const uint32_t pid = flags_and_pid & 0x1FFF;
-    if (!in.Ok()) return true;
-    if (pid == 0) return ParseTable(in.Rest(), &TransportStream::ParsePAT);
-    return !has_programs_ || pid != map_pid_ || ParseTable(in.Rest(), &TransportStream::ParsePMT);
+    if (!in.Ok() || (pid != 0 && (!has_programs_ || pid != map_pid_))) return true;
+    bool is_sound = true;
+    const auto parse = pid == 0 ? &TransportStream::ParsePAT : &TransportStream::ParsePMT;
+    const bool has_begin = flags_and_pid & 0x4000;
+    return zelvo::mpeg2::TakeSections(section_, pid, has_begin, in.Rest(),
+                                      [&](Bytes section) { is_sound &= ParseTable(section, parse); }) &&
+           is_sound;
   }
 
  private:
-  // Hands on a section without its checksum. False when it is malformed.
-  bool ParseTable(Bytes payload, bool (TransportStream::*parse)(Bytes)) {
-    ByteReader in(payload);
-    in.Skip(1);
-    const uint16_t length = in.U16Be();
-    const Bytes section = in.Take(length & 0xFFF);
-    return in.Ok() && !(length & 0x4000) && section.size() >= 9 && (this->*parse)(section.first(section.size() - 4));
+  // Hands on a section without its head and checksum. False when it is malformed.
+  bool ParseTable(Bytes section, bool (TransportStream::*parse)(Bytes)) {
+    constexpr size_t kHead = 3, kChecksum = 4;
+    if (section.size() < kHead + 9 || section[1] & 0x40) return false;
+    const bool holds_now = section[5] & 1;
+    return !holds_now || (this->*parse)(section.subspan(kHead, section.size() - kHead - kChecksum));
   }
 
   bool ParsePAT(Bytes section) {
@@ -240,6 +243,7 @@ class TransportStream {
     return true;
   }
 
+  zelvo::mpeg2::BegunSection section_ = {};
   bool has_programs_ = false;
   bool has_streams_ = false;
   uint32_t program_ = 0;

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <span>
 
+#include "common/BitReader.h"
 #include "common/StartCode.h"
 
 namespace {
@@ -29,6 +31,23 @@ StreamHeaders::Role RoleOf(uint8_t header) {
   if (type == kVideoSet) return StreamHeaders::kLeading;
   if (type == kSequenceSet) return StreamHeaders::kEssential;
   return type == kPictureSet ? StreamHeaders::kFurther : StreamHeaders::kOther;
+}
+
+// The id of the sequence parameter set that a picture refers to, if it came with its picture parameter set.
+std::optional<uint32_t> SequenceOf(std::span<const uint8_t> slice, std::span<const uint8_t> headers) {
+  constexpr size_t kHeader = 2;
+  if (slice.size() <= kHeader) return std::nullopt;
+  zelvo::BitReader start(slice.subspan(kHeader));
+  start.Skip(TypeOf(slice[0]) >= kFirstBrokenLink ? 2 : 1);
+  const uint32_t wanted = start.ReadUe();
+  std::optional<uint32_t> found;
+  for (size_t at = zelvo::FindStartCode(headers); at + 3 + kHeader < headers.size();
+       at = zelvo::FindStartCode(headers, at + 3)) {
+    if (TypeOf(headers[at + 3]) != kPictureSet) continue;
+    zelvo::BitReader set(headers.subspan(at + 3 + kHeader));
+    if (set.ReadUe() == wanted) found = set.ReadUe();
+  }
+  return found;
 }
 
 // Samples of 16 bits become samples of 8, in the same place. In batches that can't overlap, which the compiler turns
@@ -57,30 +76,33 @@ ROZAR265Udiruvu::ROZAR265Udiruvu(const HevcLibrary& library)
 int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) {
   if (!data || length < 5 || !info) return kVdecParameter;
   const std::span<const uint8_t> all(data, length);
+  const std::span<const uint8_t> slice = headers_.FindPicture(all);
+  const auto headers = slice.empty() ? all : all.first(static_cast<size_t>(slice.data() - all.data()) - 3);
+  const std::optional<uint32_t> wanted = SequenceOf(slice, headers);
   bool sequence = false;
   bool picture = false;
-  for (size_t at = zelvo::FindStartCode(all); at + 3 < all.size() && !(sequence && picture);) {
-    const size_t next = zelvo::FindStartCode(all, at + 3);
-    const uint32_t type = TypeOf(all[at + 3]);
-    if ((type == kSequenceSet && !sequence) || (type == kPictureSet && !picture)) {
-      const std::span<const uint8_t> set = all.subspan(at + 3, next - at - 3);
-      uint32_t word[10] = {};
-      _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
-      const auto interpret = type == kSequenceSet ? hevc_.interpret_sps : hevc_.interpret_pps;
-      if (interpret(set.data(), static_cast<uint32_t>(set.size()), &format) != int32_t{kCodecOk}) return kVdecCodec;
-      if (type == kSequenceSet) {
-        sequence = true;
-        const uint32_t bit_depth = word[0] > 8 ? word[0] : word[3] ? 10 : 8;
-        known_ = {format.width, format.height, word[2], bit_depth, word[4], known_.thread_type};
-        crop_ = {word[5], word[6], word[7], word[8]};
-        const uint32_t depth = std::clamp(word[9], 1u, 17u) - 1;
-        reordering_ = {true, depth, depth};
-      } else {
-        picture = true;
-        known_.thread_type = word[1];
-      }
+  for (size_t at = zelvo::FindStartCode(headers), next; at + 3 < headers.size(); at = next) {
+    next = zelvo::FindStartCode(headers, at + 3);
+    const uint32_t type = TypeOf(headers[at + 3]);
+    if (type != kSequenceSet && (type != kPictureSet || picture)) continue;
+    const std::span<const uint8_t> set = headers.subspan(at + 3, next - at - 3);
+    uint32_t word[11] = {};
+    _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
+    const auto interpret = type == kSequenceSet ? hevc_.interpret_sps : hevc_.interpret_pps;
+    const bool is_readable = interpret(set.data(), static_cast<uint32_t>(set.size()), &format) == int32_t{kCodecOk};
+    if (type == kSequenceSet && sequence && (!is_readable || word[10] != wanted)) continue;
+    if (!is_readable) return kVdecCodec;
+    if (type == kSequenceSet) {
+      sequence = true;
+      const uint32_t bit_depth = word[0] > 8 ? word[0] : word[3] ? 10 : 8;
+      known_ = {format.width, format.height, word[2], bit_depth, word[4], known_.thread_type};
+      crop_ = {word[5], word[6], word[7], word[8]};
+      const uint32_t depth = std::clamp(word[9], 1u, 17u) - 1;
+      reordering_ = {true, depth, depth};
+    } else {
+      picture = true;
+      known_.thread_type = word[1];
     }
-    at = next;
   }
   *info = {known_.width, known_.height, known_.bit_depth > 8, false, reordering_, headers_.Follow(all)};
   return decoder_ && known_ != made_ ? 1 : 0;

@@ -30,9 +30,9 @@ constexpr uint32_t kIdmxNoKey = 0x80000000;
 
 struct IDMX_PARAM {
   uint32_t system_format;  // MEDIA_SYSTEM_FORMAT
-  uint32_t reserved;
-  uint32_t output_type;   // MPEG-2: 1 gives the container's bytes of each frame
-  uint32_t video_tracks;  // RTP; 0 means 1
+  uint32_t is_recording;   // MPEG-2: what comes before the first map is kept until that is there
+  uint32_t output_type;    // MPEG-2: 1 gives the container's bytes of each frame
+  uint32_t video_tracks;   // RTP; 0 means 1
   uint32_t audio_tracks;
   uint32_t private_tracks;
   uint32_t ssrc[kIdmxMaxTracks];  // one a track, video first, then audio, then private

@@ -46,7 +46,8 @@ int32_t HEVCDEC_WaitThreadsAndDestroy(void* decoder);
 
 // Format of a stream from its sequence parameter set, a NAL unit without start code; 0: refused. Words of
 // info.extension: 0 bit depth, 2 reference pictures to create the decoder with, 3 more than 8 bits, 4 log2 of the
-// coding tree block, 5 to 8 crop left, right, top and bottom in samples, 9 how far pictures come out of order, plus 1.
+// coding tree block, 5 to 8 crop left, right, top and bottom in samples, 9 how far pictures come out of order, plus 1,
+// 10 its id.
 int32_t HEVCDEC_InterpretSPS(const uint8_t* data, uint32_t length, _VEK_VIDEO_INFORMATION_STRU* info);
 
 // Word 1 of info.extension: the thread type for a stream with this picture parameter set. -11: refused.

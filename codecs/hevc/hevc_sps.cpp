@@ -184,5 +184,6 @@ int32_t HEVCDEC_interpret_sps(zelvo::BitReader& bits, _VEK_VIDEO_INFORMATION_STR
   word[4] = static_cast<uint32_t>(sps.log2_ctb_size);
   for (int side = 0; side < 4; ++side) word[5 + side] = static_cast<uint32_t>(window[side]);
   word[9] = static_cast<uint32_t>(notes.buffering.num_reorder_pics) + 1;
+  word[10] = notes.sps_id;
   return kCodecOk;
 }

@@ -46,6 +46,7 @@ bool Append(uint32_t stream_type, std::span<const uint8_t> bytes, zelvo::FrameBu
 uint32_t CIDMXMPEG2Splitter::CreateHandle(const IDMX_PARAM* param) {
   if (!param) return kIdmxBadData;
   system_format_ = param->system_format;
+  is_recording_ = param->is_recording != 0;
   return SetOutputType(param->output_type);
 }
 
@@ -57,7 +58,7 @@ uint32_t CIDMXMPEG2Splitter::SetOutputType(uint32_t type) {
 uint32_t CIDMXMPEG2Splitter::InitDemux() {
   MPEG2_DEMUX_PARAM param = {};
   param.system = system_format_ == kFormatProgramStream ? kMpeg2ProgramStream : kMpeg2TransportStream;
-  param.programs = 10;
+  param.programs = kMpeg2Programs;
   param.streams = static_cast<uint32_t>(tracks_.size());
   MPEG2Demux_GetMemSize(&param);
   memory_.reset(new (std::nothrow) uint8_t[param.memory_size]);
@@ -88,15 +89,20 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
   if (!demux_) {
     if (const uint32_t result = InitDemux()) return result;
   }
+  const bool has_map = has_payload_ || MPEG2Demux_ReadMaps(data, length, demux_);
+  if (!has_map && is_recording_ && length < kMpeg2MostBeforeMap) return kIdmxMoreData;
 
   for (;;) {
-    MPEG2_DEMUX_PROCESS_PARAM param = {data + length - *remaining, *remaining, 0, nullptr};
+    MPEG2_DEMUX_PROCESS_PARAM param = {data + length - *remaining, *remaining, 0, nullptr,
+                                       std::exchange(jumped_, false)};
     MPEG2Demux_Process(&param, demux_);
     const _MPEG2_DEMUX_OUTPUT_* payload = param.output;
+    has_payload_ |= payload != nullptr;
     // The packet that finishes a frame is given again when that one has been taken.
     if (payload) {
       const uint32_t result = FinishFrames(*payload);
-      if (result != 0 || finished_) return result;
+      jumped_ = result != 0 || finished_;
+      if (jumped_) return result;
     }
     const uint32_t used = *remaining - param.remaining;
     if (used == 0) return kIdmxMoreData;
@@ -447,6 +453,7 @@ uint32_t CIDMXMPEG2Splitter::ResetSplit() {
     if (assembly.finder) assembly.finder->Jump();
   }
   added_.reset();
+  jumped_ = true;
   raw_.Clear();
   group_.Drop();
   finished_ = false;
@@ -465,6 +472,7 @@ uint32_t CIDMXMPEG2Splitter::ResetBaseTimeNum() {
 }
 
 uint32_t CIDMXMPEG2Splitter::DestroyHandle() {
+  has_payload_ = false;
   demux_ = nullptr;
   memory_.reset();
   frame_.Free();

@@ -103,7 +103,10 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
 
   std::array<Assembly, 20> assemblies_;  // the frames that are being gathered, one a stream
   std::optional<Added> added_;
-  Origin origin_;  // of the frame that is being handed out
+  bool is_recording_ = false;
+  bool has_payload_ = false;
+  bool jumped_ = false;  // what comes next isn't behind the last packet, or is that packet again
+  Origin origin_;        // of the frame that is being handed out
 
   std::array<Track, 20> tracks_;
   uint32_t track_count_ = 0;

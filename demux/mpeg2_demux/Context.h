@@ -4,6 +4,7 @@
 #include <span>
 
 #include "demux/mpeg2_demux/MPEG2Demux.h"
+#include "demux/mpeg2_demux/Sections.h"
 
 namespace zelvo::mpeg2 {
 
@@ -24,8 +25,10 @@ struct Stream {
   uint32_t scrambling;
   uint32_t pts;
   uint32_t dts;
-  bool stamped;   // by the header that was read last, until its payload is handed out
-  uint8_t flags;  // private, from the end of the PES header
+  bool stamped;          // by the header that was read last, until its payload is handed out
+  uint8_t flags;         // private, from the end of the PES header
+  bool is_listed;        // in the map that is being read, or was last
+  uint64_t last_packet;  // a mark of its payload and count
   MPEG2_ES_INFO info;
 };
 
@@ -47,6 +50,7 @@ struct Context {
   std::span<Program> programs;
   const Program* shown;  // of a transport stream: the one whose video came first
   uint32_t last_pts;     // of any stream
+  BegunSection section;
   MPEG2_MAKER_PART maker;
   _MPEG2_DEMUX_OUTPUT_ output;
   bool has_output;
@@ -67,6 +71,10 @@ bool mpeg2_parse_descriptor_area(std::span<const uint8_t> area, Program& program
 void mpeg2_note_video(Program& program);
 
 void mpeg2_output_payload(Context& context, Program& program, Stream& stream, Bytes payload, bool completes_frame);
+
+// Up to the first map of each program. False when there is none.
+bool mpeg2_read_program_map(Context& context, Bytes data);
+bool mpeg2_read_transport_tables(Context& context, Bytes data);
 
 // Both return the call's result.
 uint32_t mpeg2_parse_program_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param);

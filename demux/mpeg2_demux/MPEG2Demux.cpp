@@ -177,3 +177,9 @@ uint32_t MPEG2Demux_Process(MPEG2_DEMUX_PROCESS_PARAM* param, void* handle) {
   return context.system == kMpeg2ProgramStream ? mpeg2_parse_program_stream(context, param)
                                                : mpeg2_parse_transport_stream(context, param);
 }
+
+bool MPEG2Demux_ReadMaps(uint8_t* data, uint32_t length, void* handle) {
+  auto& context = *static_cast<Context*>(handle);
+  return context.system == kMpeg2ProgramStream ? zelvo::mpeg2::mpeg2_read_program_map(context, {data, length})
+                                               : zelvo::mpeg2::mpeg2_read_transport_tables(context, {data, length});
+}

@@ -14,6 +14,12 @@ constexpr uint32_t kMpeg2TransportStream = 0x5453;
 // Every clock is the upper 32 of its 33 bits, 1/45,000 s.
 constexpr uint32_t kMpeg2NoTime = 0xFFFFFFFF;
 
+// Recorders keep a broadcast's list of programs, of which they record one.
+constexpr uint32_t kMpeg2Programs = 32;
+
+// Bytes of a recording among which its first map is looked for, before anything is passed over.
+constexpr uint32_t kMpeg2MostBeforeMap = 2 << 20;
+
 struct MPEG2_PROGRAM_INFO {
   zelvo::MakerInfo maker;
   MPEG2_ES_INFO video;         // by descriptors that stand with the program's, not with a stream
@@ -61,6 +67,7 @@ struct MPEG2_DEMUX_PROCESS_PARAM {
   uint32_t length;
   uint32_t remaining;            // out: to be given again in front of the next data
   _MPEG2_DEMUX_OUTPUT_* output;  // out: the payload, or null
+  bool jumped = false;           // the data aren't those behind what was used last
 };
 
 uint32_t MPEG2Demux_GetSDKVerision();
@@ -68,3 +75,6 @@ uint32_t MPEG2Demux_GetMemSize(MPEG2_DEMUX_PARAM* param);
 uint32_t MPEG2Demux_Create(const MPEG2_DEMUX_PARAM* param, void** handle);
 // Without a callback a call ends behind each packet. 1: something in the data was damaged and passed over.
 uint32_t MPEG2Demux_Process(MPEG2_DEMUX_PROCESS_PARAM* param, void* handle);
+// Learns from the first maps in the data what the streams are, so that nothing in front of those is passed over.
+// False when there is none.
+bool MPEG2Demux_ReadMaps(uint8_t* data, uint32_t length, void* handle);

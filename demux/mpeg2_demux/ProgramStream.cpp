@@ -149,6 +149,14 @@ Parsed mpeg2_parse_ps_packet(Context& context, Bytes data) {
 
 }  // namespace
 
+bool mpeg2_read_program_map(Context& context, Bytes data) {
+  for (size_t at = 0; (at = mpeg2_search_start_code(data, at)) < data.size(); at += 4) {
+    if (data[at + 3] == kMap && mpeg2_parse_map(context.programs[0], data.subspan(at)).fault == Fault::kNone)
+      return true;
+  }
+  return false;
+}
+
 uint32_t mpeg2_parse_program_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param) {
   Bytes data(param->data, param->length);
   uint32_t result = 0;

@@ -1,9 +1,13 @@
 #include <algorithm>
 #include <cstring>
+#include <functional>
+#include <string_view>
+#include <utility>
 
 #include "common/ByteReader.h"
 #include "common/MediaTypes.h"
 #include "demux/mpeg2_demux/Context.h"
+#include "demux/mpeg2_demux/Sections.h"
 
 namespace zelvo::mpeg2 {
 
@@ -13,18 +17,20 @@ constexpr uint32_t kPacket = 188;
 constexpr uint8_t kSync = 0x47;
 constexpr uint32_t kLastPid = 8190;  // above it only padding
 
-// A section of at most one packet, from its table_id on; its length is checked against the data.
-ByteReader TakeSection(Bytes data, uint32_t table_id, uint32_t least) {
-  constexpr uint32_t kMost = 1021;
-  if (data.size() < 3 || data[0] != table_id || data[1] & 0x40) return {};
-  uint32_t length = (data[1] & 15u) << 8 | data[2];
-  if (length < least || length > kMost || length > data.size() - 3) return {};
-  // Without the checksum, which nobody checks.
-  return ByteReader(data.subspan(3, length - 4));
+using Section = std::span<const uint8_t>;
+
+// What stands behind the length, of a table that holds already. least: how long it must be.
+ByteReader OpenSection(Section section, uint32_t table_id, uint32_t least) {
+  constexpr uint32_t kHead = 3, kChecksum = 4;
+  if (section.size() < kHead + least || section[0] != table_id || section[1] & 0x40) return {};
+  const bool holds_now = section[5] & 1;
+  if (!holds_now) return {};
+  // Nobody checks the checksum.
+  return ByteReader(section.subspan(kHead, section.size() - kHead - kChecksum));
 }
 
-void mpeg2_parse_program_association_section(Context& context, Bytes data) {
-  ByteReader in = TakeSection(data, 0, 9);
+void mpeg2_parse_program_association_section(Context& context, Section section) {
+  ByteReader in = OpenSection(section, 0, 9);
   in.Skip(4);
   bool shown_has_ended = in.U8() == 0 && in.Ok();  // a table of several sections may list it in another
   while (in.Left() >= 4) {
@@ -45,26 +51,42 @@ void mpeg2_parse_program_association_section(Context& context, Bytes data) {
   if (shown_has_ended) context.shown = nullptr;
 }
 
-void mpeg2_parse_program_map_section(Program& program, Bytes data) {
-  ByteReader in = TakeSection(data, 2, 13);
+// A stream keeps its record when the map changes: half a frame may have come.
+Stream* FindOrTakeStream(Program& program, uint32_t pid) {
+  const auto take_first = [&](auto&& fits) -> Stream* {
+    const auto found = std::ranges::find_if(program.streams, fits);
+    return found == program.streams.end() ? nullptr : &*found;
+  };
+  if (Stream* known = take_first([=](const Stream& stream) { return stream.pid == pid; })) return known;
+  Stream* stream = take_first([](const Stream& free) { return free.pid == 0; });
+  if (!stream) stream = take_first([](const Stream& ended) { return !ended.is_listed; });
+  if (stream) *stream = {};
+  return stream;
+}
+
+void mpeg2_parse_program_map_section(Program& program, Section section) {
+  ByteReader in = OpenSection(section, 2, 13);
   if (in.U16Be() != program.number) return;
   in.Skip(1);
-  uint32_t section = in.U16Be();
+  uint32_t number = in.U16Be();
   in.Skip(2);
   auto descriptors = in.Take(in.U16Be() & 0xFFF);
-  if (!in.Ok() || section != 0 || !mpeg2_parse_descriptor_area(descriptors, program, nullptr)) return;
-  for (Stream& stream : program.streams) {
-    if (in.Left() < 5) {
-      stream.stream_id = 0;  // it has ended, if there was one
-      continue;
-    }
+  if (!in.Ok() || number != 0 || !mpeg2_parse_descriptor_area(descriptors, program, nullptr)) return;
+  for (Stream& stream : program.streams) stream.is_listed = false;
+  while (in.Left() >= 5) {
     uint32_t type = in.U8();
     uint32_t pid = in.U16Be() & 0x1FFF;
     descriptors = in.Take(in.U16Be() & 0xFFF);
     if (!in.Ok()) return;
-    stream.stream_type = type;
-    stream.pid = pid;
-    mpeg2_parse_descriptor_area(descriptors, program, &stream);
+    Stream* const stream = FindOrTakeStream(program, pid);
+    if (!stream) break;
+    stream->stream_type = type;
+    stream->pid = pid;
+    stream->is_listed = true;
+    mpeg2_parse_descriptor_area(descriptors, program, stream);
+  }
+  for (Stream& stream : program.streams) {
+    if (!stream.is_listed) stream = {};
   }
   mpeg2_note_video(program);
 }
@@ -109,12 +131,34 @@ void mpeg2_parse_first_part_of_es_packet(Context& context, Program& program, Str
   mpeg2_output_payload(context, program, stream, data.subspan(header), completes_frame);
 }
 
-// Passes over the pointer field in front of a section.
-bool SkipPointer(Bytes& payload, bool unit_start) {
-  if (!unit_start) return true;
-  if (payload.empty() || payload[0] + size_t{1} > payload.size()) return false;
-  payload = payload.subspan(payload[0] + size_t{1});
-  return true;
+uint32_t PidOf(Bytes packet) {
+  return (packet[1] & 31u) << 8 | packet[2];
+}
+
+std::span<Program> Listed(const Context& context) {
+  return context.programs.first(
+      static_cast<size_t>(std::ranges::find(context.programs, 0u, &Program::number) - context.programs.begin()));
+}
+
+bool HasTables(const Context& context, uint32_t pid) {
+  return pid == 0 || std::ranges::find(Listed(context), pid, &Program::map_pid) != Listed(context).end();
+}
+
+Fault TakeTables(Context& context, uint32_t pid, bool unit_start, Bytes payload) {
+  const bool is_sound = TakeSections(context.section, pid, unit_start, payload, [&](Section section) {
+    if (pid == 0) return mpeg2_parse_program_association_section(context, section);
+    for (Program& program : Listed(context)) {
+      if (program.map_pid == pid) mpeg2_parse_program_map_section(program, section);
+    }
+  });
+  return is_sound ? Fault::kNone : Fault::kDamaged;
+}
+
+// Senders may give a packet twice, with the same count.
+bool IsRepeated(Stream& stream, uint32_t count, Bytes payload) {
+  const std::string_view bytes(reinterpret_cast<const char*>(payload.data()), payload.size());
+  const uint64_t mark = std::hash<std::string_view>{}(bytes) << 4 | count;
+  return std::exchange(stream.last_packet, mark) == mark;
 }
 
 // The end of a PES packet rarely fills its last transport packet. field: the adaptation field behind its length.
@@ -133,7 +177,7 @@ bool IsStuffed(Bytes field) {
 Fault mpeg2_parse_ts_packet(Context& context, Bytes packet) {
   if (packet[0] != kSync) return Fault::kNoPacket;
   bool unit_start = packet[1] & 0x40;
-  uint32_t pid = (packet[1] & 31u) << 8 | packet[2];
+  uint32_t pid = PidOf(packet);
   Bytes payload = packet.subspan(4);
   uint32_t clock = 0;
   bool has_clock = false;
@@ -151,23 +195,13 @@ Fault mpeg2_parse_ts_packet(Context& context, Bytes packet) {
   }
   if (!(packet[3] & 0x10)) return Fault::kNone;
 
-  if (pid == 0) {
-    if (!SkipPointer(payload, unit_start)) return Fault::kDamaged;
-    mpeg2_parse_program_association_section(context, payload);
-    return Fault::kNone;
-  }
-  if (pid < 16 || pid > kLastPid) return Fault::kNone;
-  for (Program& program : context.programs) {
-    if (program.number == 0) break;
-    if (program.map_pid == pid) {
-      if (!SkipPointer(payload, unit_start)) return Fault::kDamaged;
-      mpeg2_parse_program_map_section(program, payload);
-      return Fault::kNone;
-    }
+  if (pid != 0 && (pid < 16 || pid > kLastPid)) return Fault::kNone;
+  if (HasTables(context, pid)) return TakeTables(context, pid, unit_start, payload);
+  for (Program& program : Listed(context)) {
     for (Stream& stream : program.streams) {
-      if (stream.pid == 0) break;
       if (stream.pid != pid) continue;
       if (has_clock) program.system_clock = clock;
+      if (IsRepeated(stream, packet[3] & 15, payload)) return Fault::kNone;
       if (unit_start) {
         mpeg2_parse_first_part_of_es_packet(context, program, stream, payload, completes_frame);
       } else if (!payload.empty() && stream.stream_id != 0) {  // what began before the recording is lost
@@ -192,8 +226,29 @@ size_t FindPacket(Bytes data) {
 
 }  // namespace
 
+bool mpeg2_read_transport_tables(Context& context, Bytes data) {
+  const auto has_map = [](const Program& program) { return program.streams[0].pid != 0; };
+  while (data.size() >= kPacket) {
+    const std::span<Program> programs = Listed(context);
+    if (!programs.empty() && std::ranges::all_of(programs, has_map)) break;
+    const uint32_t pid = PidOf(data);
+    const bool is_wanted = pid == 0 ? programs.empty() : std::ranges::any_of(programs, [&](const Program& program) {
+      return program.map_pid == pid && !has_map(program);
+    });
+    const bool is_packet =
+        data[0] == kSync && (!is_wanted || mpeg2_parse_ts_packet(context, data.first(kPacket)) == Fault::kNone);
+    data = data.subspan(is_packet ? kPacket : FindPacket(data));
+  }
+  return std::ranges::any_of(context.programs, has_map);
+}
+
 uint32_t mpeg2_parse_transport_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param) {
   Bytes data(param->data, param->length);
+  if (param->jumped) {
+    for (Program& program : Listed(context)) {
+      for (Stream& stream : program.streams) stream.last_packet = 0;
+    }
+  }
   uint32_t result = 0;
   while (data.size() >= kPacket) {
     context.has_output = false;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
 #include <string>
 
 #include "tests/demux/FrontEnd.h"
@@ -136,6 +138,95 @@ TEST(TransportStreamMixed, OfSeveralVideosAndSoundsTheFirstAreGiven) {
     front.End();
     for (const auto& frame : front.Frames()) given[frame.info.kind].Add(frame.data);
     for (const IdmxKind kind : {kIdmxVideo, kIdmxAudio}) EXPECT_EQ(given[kind], sent[kind]);
+  }
+}
+
+// What broadcasters and recorders do to the tables and packets of a stream must not touch its frames.
+TEST(TransportStreamTables, ChangeNothingOfTheFrames) {
+  using writers::ByteString;
+  using writers::TransportStreamWriter;
+  constexpr size_t kPacket = 188;
+  const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
+  const writers::MapEntry video = {0x1B, 0xE0, 0x200, {}}, sound = {0x90, 0xC0, 0x201, {}};
+  const auto tables = [](const TransportStreamWriter& writer) { return writer.Bytes(); };
+  const auto with_sound = tables(TransportStreamWriter({}, {sound, video}));
+  ByteString announced = tables(TransportStreamWriter({}, {{0x02, 0xE0, 0x200, {}}}));
+  const ByteString sections[] = {{0, 0, 0xB0, 13, 0, 1, 0xC1}, {0, 2, 0xB0, 18, 0, 1, 0xC1}};
+  for (const ByteString& section : sections) {
+    const auto found = std::ranges::search(announced, section);
+    ASSERT_FALSE(found.empty());
+    found.back() = 0xC0;  // doesn't hold yet
+  }
+  ByteString long_descriptor = {0x0A, 250};
+  long_descriptor.Fill('e', 250);
+
+  // Takes a stream of tables and pictures apart, and gives it as it is sent.
+  const struct {
+    const char* what;
+    ByteString descriptors;
+    std::function<ByteString(const ByteString& tables, const ByteString& packets)> send;
+  } cases[] = {
+      {"a map of two packets", long_descriptor,
+       [](const auto& first, const auto& packets) { return ByteString(first).Add(packets); }},
+      {"each packet twice",
+       {},
+       [](const auto& first, const auto& packets) {
+         ByteString out = first;
+         for (size_t at = 0; at < packets.size(); at += kPacket) {
+           for (int i = 0; i < 2; ++i) out.Add(std::span(packets).subspan(at, kPacket));
+         }
+         return out;
+       }},
+      {"a new map within a picture lists sound in front",
+       {},
+       [&](const auto& first, const auto& packets) {
+         const std::span all(packets);
+         return ByteString(first).Add(all.first(kPacket)).Add(with_sound).Add(all.subspan(kPacket));
+       }},
+      {"a map is announced",
+       {},
+       [&](const auto& first, const auto& packets) { return ByteString(first).Add(announced).Add(packets); }},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    TransportStreamWriter writer(c.descriptors, {video});
+    const size_t size = writer.Bytes().size();
+    for (uint64_t i = 0; i < 5; ++i) writer.Pes(0x200, writers::WritePes(0xE0, pictures[i].data, {.pts = i * 3600}));
+    const std::span all(writer.Bytes());
+    FrontEnd front(kFormatTransportStream);
+    front.Push(c.send(ByteString().Add(all.first(size)), ByteString().Add(all.subspan(size))));
+    front.End();
+    EXPECT_EQ(front.Frames().size(), 5u);
+    for (size_t i = 0; i < front.Frames().size(); ++i) EXPECT_TRUE(front.Frames()[i].data == pictures[i].data) << i;
+  }
+}
+
+// A piece of a recording may begin with a key frame and tell only later what that is.
+TEST(LateMap, LosesNothingInFrontOfIt) {
+  const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
+  const writers::MapEntry video = {0x1B, 0xE0, 0x200, {}};
+  for (const uint32_t format : {kFormatTransportStream, kFormatProgramStream}) {
+    writers::TransportStreamWriter writer({}, {video});
+    const size_t tables = writer.Bytes().size();
+    writers::ByteString map = writers::WriteProgramMap({}, {video}), packets;
+    for (uint64_t i = 0; i < 5; ++i) {
+      const auto packet = writers::WritePes(0xE0, pictures[i].data, {.pts = i * 3600});
+      writer.Pes(video.pid, packet);
+      packets.Add(packet);
+    }
+    if (format == kFormatTransportStream) {
+      const std::span all(writer.Bytes());
+      map = writers::ByteString().Add(all.first(tables));
+      packets = writers::ByteString().Add(all.subspan(tables));
+    }
+    for (const uint32_t is_recording : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << "format " << format << ", recording " << is_recording);
+      FrontEnd front(IDMX_PARAM{format, is_recording, 0, 0, 0, 0, {}});
+      front.Push(writers::ByteString(packets).Add(map), is_recording ? 500 : SIZE_MAX);
+      front.End();
+      ASSERT_EQ(front.Frames().size(), 5u);
+      for (size_t i = 0; i < 5; ++i) EXPECT_EQ(front.Frames()[i].data, pictures[i].data) << i;
+    }
   }
 }
 

@@ -61,7 +61,7 @@ struct AccessUnit : std::vector<Nal> {
 struct Format {
   uint32_t width = 0;
   uint32_t height = 0;
-  uint32_t words[10] = {};  // of HEVCDEC_InterpretSPS
+  uint32_t words[11] = {};  // of HEVCDEC_InterpretSPS
 
   int32_t Read(std::span<const uint8_t> sps) {
     _VEK_VIDEO_INFORMATION_STRU info = {0, 0, words};

@@ -264,6 +264,23 @@ TEST(Hevc, GivesEightBitsAndTheCroppedPicture) {
   EXPECT_EQ(hevc.Check(KeyFrame("eight_bits.265")), 1);
 }
 
+// Recorders that change the size may send the sets of both.
+TEST(Hevc, IsMadeForTheParameterSetThatThePictureRefersTo) {
+  Driven<ROZAR265Udiruvu> hevc(GetHevcLibrary());
+  const ByteString other = {
+      0,    0,    1,    0x42, 1,    1,    1,    0x60, 0,    0,    3,    0,    0x90, 0,    0,
+      3,    0,    0,    3,    0,    0x3C, 0x48, 2,    0x82, 2,    0xC5, 0x96, 0x56, 0x69, 0x24,
+      0xCA, 0xF0, 0x16, 0x80, 0x80, 0,    0,    3,    0,    0x80, 0,    0,    0x0C, 0x84};  // number 1, of 320 x 176
+  const auto units = UnitsOf(KeyFrame("eight_bits.265"));
+  ASSERT_EQ(units.size(), 4u);  // three sets and a picture
+  for (const bool comes_first : {true, false}) {
+    const auto& [first, second] = comes_first ? std::tie(other, units[1]) : std::tie(units[1], other);
+    EXPECT_EQ(hevc.Check(Joined({units[0], first, second, units[2], units[3]})), 0);
+    EXPECT_EQ(hevc.info.width, 200u);
+    EXPECT_EQ(hevc.info.height, 136u);
+  }
+}
+
 TEST(Hevc, GivesUpWhatRefersToAFailedPicture) {
   static int resets;
   resets = 0;

@@ -152,7 +152,7 @@ void TransportStreamWriter::Packets(uint16_t pid, const ByteString& unit) {
     const auto part = left.first(std::min(kRoom, left.size()));
     left = left.subspan(part.size());
     const size_t stuffing = kRoom - part.size();
-    bytes_.Big(0x47, 1).Big((first ? 0x4000 : 0) | pid, 2).Big(stuffing ? 0x30 : 0x10, 1);
+    bytes_.Big(0x47, 1).Big((first ? 0x4000 : 0) | pid, 2).Big((stuffing ? 0x30 : 0x10) | (counts_[pid]++ & 15), 1);
     if (stuffing > 0) bytes_.Big(stuffing - 1, 1);
     if (stuffing > 1) bytes_.Big(0, 1).Fill(0xFF, stuffing - 2);
     bytes_.Add(part);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 
 #include "tests/writers/ByteString.h"
@@ -62,6 +63,7 @@ class TransportStreamWriter {
   void Section(uint16_t pid, ByteString section);
 
   ByteString bytes_;
+  std::map<uint16_t, uint8_t> counts_;  // of the packets, by pid
 };
 
 // A program (2) or transport stream (3) of 25 pictures a second as others than the recorders write it: packets begin at

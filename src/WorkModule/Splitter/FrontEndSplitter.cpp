@@ -9,6 +9,7 @@ CFrontEndSplitter::~CFrontEndSplitter() {
 void* CFrontEndSplitter::CreateFrontEnd() {
   IDMX_PARAM param = {};
   param.system_format = format_;
+  param.is_recording = is_file_;
   return IDMX_CreateHandle(&param);
 }
 
