@@ -211,6 +211,8 @@ namespace {
 
 enum Code : uint8_t { kLayer = 0x20, kUserData = 0xB2, kVisualObject = 0xB5, kPicture = 0xB6 };
 
+constexpr size_t kLongestNotCoded = 8;
+
 bool IsLayer(uint8_t code, uint8_t = 0) {
   return (code & 0xF0) == kLayer;
 }
@@ -272,11 +274,12 @@ int32_t CMPEG4Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_V
 }
 
 _ZR_VDEC_FRAME_INFO_STR_ CMPEG4Decoder::InspectFrame(std::span<const uint8_t> frame) const {
-  return {{}, false, !mpeg4::FindBPicture(frame).empty()};
+  // The placeholder behind the B pictures that lead a key frame goes with them: it takes part in their numbers.
+  const bool is_coded = headers_.FindPicture(frame).size() > mpeg4::kLongestNotCoded;
+  return {{}, false, !is_coded || !mpeg4::FindBPicture(frame).empty()};
 }
 
 PictureOrder CMPEG4Decoder::Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) {
-  constexpr uint32_t kLongestNotCoded = 8;
   const std::span<const uint8_t> all(frame.stream, frame.stream_length);
   const std::span<const uint8_t> b_picture = mpeg4::FindBPicture(all);
   const std::span<const uint8_t> first = headers_.FindPicture(all);
@@ -291,7 +294,7 @@ PictureOrder CMPEG4Decoder::Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) {
   const bool repeats_time = std::exchange(anchor_ticks_, ticks) == ticks;
   // The anchor has given its own picture already where decoding began with it, or a multiplexer has parted the two.
   const bool is_shown = before == Packing::kEntered || (before == Packing::kNone && follows_b_picture && repeats_time);
-  if (is_shown && !frame.starts && first.size() <= kLongestNotCoded) return {.skipped = true};
+  if (is_shown && !frame.starts && first.size() <= mpeg4::kLongestNotCoded) return {.skipped = true};
   return order_.Anchor();
 }
 

@@ -43,7 +43,8 @@ constexpr double kNoise = 1.4;
 // What the judge finds in a file, in the order of display.
 struct Judged {
   struct Frame {
-    uint32_t checksum;
+    // Of H.264 two: a picture that nothing refers to may be deblocked or not.
+    std::vector<uint32_t> checksums;
     double ms;
     unsigned number;
   };
@@ -65,14 +66,27 @@ uint16_t CodecOfBare(const std::string& path) {
 }
 
 // Number and time of an AVI file's frames, which its pictures take in their own order. It counts the empty chunks too.
+// An MPEG-4 picture that comes again without being coded is shown in the place of the repetition.
 std::vector<std::pair<unsigned, double>> Chunks(const std::string& path) {
-  const Pipe list =
-      RunOn("ffprobe -v error -select_streams v:0 -of csv=p=0 -show_entries packet=dts,dts_time \"$RECORDING\"", path);
+  constexpr unsigned kLongestNotCoded = 8;
+  const Pipe list = RunOn(
+      "ffprobe -v error -select_streams v:0 -of csv=p=0 -show_entries packet=dts,dts_time,size \"$RECORDING\"", path);
   std::vector<std::pair<unsigned, double>> chunks;
-  for (std::pair<unsigned, double> chunk; std::fscanf(list.get(), "%u,%lf", &chunk.first, &chunk.second) == 2;) {
+  unsigned size = 0;
+  for (std::pair<unsigned, double> chunk;
+       std::fscanf(list.get(), "%u,%lf,%u", &chunk.first, &chunk.second, &size) == 3;) {
+    if (size <= kLongestNotCoded && !chunks.empty()) chunks.pop_back();
     chunks.push_back(chunk);
   }
   return chunks;
+}
+
+unsigned FramesBeforeKey(const std::string& path) {
+  const Pipe flags =
+      RunOn("ffprobe -v error -select_streams v:0 -of csv=p=0 -show_entries packet=flags \"$RECORDING\"", path);
+  unsigned frames = 0;
+  for (char line[16]; std::fgets(line, sizeof line, flags.get()) && line[0] != 'K';) ++frames;
+  return frames;
 }
 
 Judged JudgeByWriter(const std::string& path) {
@@ -83,46 +97,62 @@ Judged JudgeByWriter(const std::string& path) {
   const std::vector<uint32_t> checksums = ReadChecksums(path + ".sums");
   int group = 0;
   for (const writers::ElementaryFrame& frame : writers::ReadElementaryStream(path)) {
-    judged.frames.push_back({checksums.at(frame.place), 40.0 * frame.place, frame.place});
+    judged.frames.push_back({{checksums.at(frame.place)}, 40.0 * frame.place, frame.place});
     group = frame.type == 'I' ? 1 : group + 1;
     judged.longest_group = std::max(judged.longest_group, group);
   }
   return judged;
 }
 
-Judged Judge(const std::string& path) {
-  if (CodecOfBare(path) == kCodecSvac) return JudgeByWriter(path);
-  Judged judged;
-  const Pipe list = RunOn(
-      "ffprobe -v error -select_streams v:0 -of csv=p=0 "
-      "-show_entries frame=key_frame,best_effort_timestamp_time,width,height \"$RECORDING\" | sed 's,N/A,0,g'",
-      path);
-  const bool avi = path.ends_with(".avi");
-  const auto chunks = avi ? Chunks(path) : std::vector<std::pair<unsigned, double>>();
-  double start = 0;
-  int group = 0;
-  for (char line[256]; std::fgets(line, sizeof line, list.get());) {
-    int key;
-    double seconds;
-    if (std::sscanf(line, "%d,%lf,%u,%u", &key, &seconds, &judged.width, &judged.height) != 4) continue;
-    const auto place = static_cast<unsigned>(judged.frames.size());
-    unsigned number = place;
-    if (avi) std::tie(number, seconds) = chunks.at(place);
-    if (place == 0) start = seconds;
-    judged.frames.push_back({0, CodecOfBare(path) ? 40.0 * place : 1000 * (seconds - start), number});
-    group = key ? 1 : group + 1;
-    judged.longest_group = std::max(judged.longest_group, group);
-  }
-  if (judged.frames.size() <= size_t{kSteps} + 1) throw std::runtime_error("too few pictures");
-  const Pipe pictures = RunOn("ffmpeg -v error -nostdin " + JudgeOptions(path).value() +
+void AddChecksums(const std::string& path, const std::string& options, Judged& judged) {
+  const Pipe pictures = RunOn("ffmpeg -v error -nostdin -noautorotate " + options +
                                   " -i \"$RECORDING\" -an -fps_mode passthrough "
                                   "-vf mergeplanes=0x000201:yuv420p -f rawvideo -",
                               path);
   std::vector<uint8_t> planes(size_t{judged.width} * judged.height * 3 / 2);
   for (Judged::Frame& frame : judged.frames) {
     if (std::fread(planes.data(), planes.size(), 1, pictures.get()) != 1) throw std::runtime_error("ffmpeg ends early");
-    frame.checksum = writers::SumOf(planes).checksum;
+    frame.checksums.push_back(writers::SumOf(planes).checksum);
   }
+}
+
+Judged Judge(const std::string& path) {
+  if (CodecOfBare(path) == kCodecSvac) return JudgeByWriter(path);
+  Judged judged;
+  const bool iso = path.ends_with(".mp4") || path.ends_with(".mov");
+  // Without "strict" H.264 pictures that come later than it expects are lost.
+  const std::string all_frames = std::string("-strict 1 ") + (iso ? "-ignore_editlist 1 " : "");
+  const Pipe list = RunOn("ffprobe -v error " + all_frames +
+                              "-select_streams v:0 -of csv=p=0 "
+                              "-show_entries frame=key_frame,pts_time,best_effort_timestamp_time,width,height "
+                              "\"$RECORDING\" | sed 's,N/A,-1,g'",
+                          path);
+  const bool avi = path.ends_with(".avi");
+  const auto chunks = avi ? Chunks(path) : std::vector<std::pair<unsigned, double>>();
+  // MP4 numbers those too that come before the first key frame, and aren't shown.
+  const unsigned first = iso ? FramesBeforeKey(path) : 0;
+  std::vector<double> times;
+  int group = 0;
+  for (char line[256]; std::fgets(line, sizeof line, list.get());) {
+    int key;
+    double seconds, guessed;
+    if (std::sscanf(line, "%d,%lf,%lf,%u,%u", &key, &seconds, &guessed, &judged.width, &judged.height) != 5) continue;
+    if (seconds < 0) seconds = std::max(guessed, 0.0);
+    const auto place = static_cast<unsigned>(judged.frames.size());
+    unsigned number = first + place;
+    if (avi) std::tie(number, seconds) = chunks.at(place);
+    times.push_back(CodecOfBare(path) ? 40.0 * place : 1000 * seconds);
+    judged.frames.push_back({{}, 0, number});
+    group = key ? 1 : group + 1;
+    judged.longest_group = std::max(judged.longest_group, group);
+  }
+  if (judged.frames.size() < 3) throw std::runtime_error("too few pictures");
+  // Stamps may have been given in the order of decoding.
+  std::ranges::sort(times);
+  for (size_t i = 0; i < times.size(); ++i) judged.frames[i].ms = times[i] - times[0];
+  const std::string options = JudgeOptions(path).value();
+  AddChecksums(path, all_frames + options, judged);
+  if (options.find("noref") != std::string::npos) AddChecksums(path, all_frames, judged);
   return judged;
 }
 
@@ -133,7 +163,11 @@ double ProcessorMs() {
 class Trial {
  public:
   Trial(const std::string& name, const char* path, const Judged& judged)
-      : name_(name), path_(path), judged_(judged), last_(static_cast<int>(judged.frames.size()) - 1) {}
+      : name_(name),
+        path_(path),
+        judged_(judged),
+        last_(static_cast<int>(judged.frames.size()) - 1),
+        steps_(std::min(kSteps, last_ - 1)) {}
 
   bool Passes() {
     SeekAtOnce();
@@ -193,7 +227,9 @@ class Trial {
       const auto off = [&](int picture) { return std::abs(FrameOf(picture).ms - shown.time); };
       int best = -1;
       for (int picture = 0; picture <= last_; ++picture) {
-        if (FrameOf(picture).checksum == shown.checksum && (best < 0 || off(picture) < off(best))) best = picture;
+        const auto& checksums = FrameOf(picture).checksums;
+        if (std::ranges::find(checksums, shown.checksum) != checksums.end() && (best < 0 || off(picture) < off(best)))
+          best = picture;
       }
       pictures.push_back(best);
     }
@@ -302,12 +338,12 @@ class Trial {
   void Step(bool playing) {
     Zelvo_Play(Port(), nullptr);
     if (!playing) Zelvo_Pause(Port(), 1);
-    Seek(kNumber, std::clamp(judged_.longest_group - kSteps / 2, 0, last_ - kSteps - 1));
+    Seek(kNumber, std::clamp(judged_.longest_group - steps_ / 2, 0, last_ - steps_ - 1));
     Zelvo_OneByOne(Port());
     const std::vector<int> shown = TakeShown();
     if (shown.empty() || shown.back() < 0) return Fault("no first step", shown);
     const int from = shown.back();
-    const int to = std::min(from + kSteps, last_);
+    const int to = std::min(from + steps_, last_);
     for (int picture = from + 1; picture <= to; ++picture) ExpectOnScreen("step", Zelvo_OneByOne(Port()), picture);
     for (int picture = to - 1; picture >= from; --picture) {
       const bool done = Timed([&] { return Zelvo_OneByOneBack(Port()); }, [&] { Seek(kNumber, picture + 1); });
@@ -337,7 +373,7 @@ class Trial {
   void TurnRound() {
     for (int i = 0; i < 8; ++i) {
       const int near_key = judged_.longest_group - i;
-      const int from = std::clamp(i < 4 ? near_key : Random(last_), kSteps, last_);
+      const int from = std::clamp(i < 4 ? near_key : Random(last_), steps_, last_);
       Zelvo_Pause(Port(), 1);
       if (i % 3 == 2) Zelvo_ReversePlay(Port());
       Seek(kNumber, from);
@@ -372,6 +408,7 @@ class Trial {
   const char* const path_;
   const Judged& judged_;
   const int last_;
+  const int steps_;
   std::unique_ptr<Player> player_;
   std::mt19937 random_;
   unsigned last_time_ = 0;

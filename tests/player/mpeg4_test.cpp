@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 
 #include "common/MediaTypes.h"
 #include "tests/player/Camera.h"
@@ -28,6 +29,22 @@ TEST(Mpeg4, PackedPicturesThatWerePartedComeOnce) {
   const auto file = writers::WriteLoosely(kFormatTransportStream, kCodecMpeg4, {{writers::ReadFile(path), 'I'}},
                                           [](size_t) { return false; });
   EXPECT_EQ(KnownRecording(path, file, KnownRecording::Clock::kSteady).Checksums(), ReadChecksums(path + ".sums"));
+}
+
+TEST(Mpeg4, PackedPicturesThatWerePartedRunBackwards) {
+  KnownRecording recording("parted.avi", writers::ReadFile(TEST_DATA_DIR "/mpeg4/parted.avi"),
+                           KnownRecording::Clock::kSteady);
+  ASSERT_EQ(recording.Checksums(), ReadChecksums(TEST_DATA_DIR "/mpeg4/packed.m4v.sums"));
+  const int port = recording.Port(), last = static_cast<int>(recording.Checksums().size()) - 1;
+  ASSERT_TRUE(Zelvo_SetPlayPos(port, 1));
+  ASSERT_EQ(recording.OnScreen(), last);
+  recording.TakeShown();
+  const int ends = recording.GetPlayer().Ends();
+  ASSERT_TRUE(Zelvo_ReversePlay(port));
+  ASSERT_TRUE(recording.GetPlayer().WaitForEnd(ends + 1));
+  std::vector<int> backwards(static_cast<size_t>(last));
+  std::iota(backwards.rbegin(), backwards.rend(), 0);
+  EXPECT_EQ(recording.TakeShown(), backwards);
 }
 
 TEST(Mpeg4, TakesItsLayerFromTheSessionText) {

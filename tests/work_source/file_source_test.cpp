@@ -192,6 +192,20 @@ TEST_F(FileSource, WithoutAnIndexOnlyRatiosAndTheStartAreFound) {
   EXPECT_EQ(stage.units, (std::vector<std::string>{"0.0", "0.1", "0.0"}));
 }
 
+// Key frames without a time stamp of their own are read from the last frame that has one.
+TEST_F(FileSource, KeyFramesThatShareAPlaceComeBackwardsOnce) {
+  WriteGroups({2});
+  for (const uint32_t frame : {2, 4}) analysis.AddKey(40, frame * 40, frame);
+  std::string rest;
+  for (int i = 2; i < 6; ++i) rest += Name(0, i);
+  std::ofstream(path, std::ios::binary | std::ios::app) << rest;
+  ASSERT_EQ(Open(), MP_OK);
+  for (const uint32_t from : {5, 3}) {
+    ASSERT_EQ(source->SetBackPlayStartFrame(MP_POS_FRAME, from), MP_OK);
+    EXPECT_EQ(PlayBackwards(), (std::vector<std::string>{"0.0", "0.1", "0.2", "0.3", "0.4", "0.5"})) << from;
+  }
+}
+
 TEST_F(FileSource, PlaysGroupsBackwards) {
   struct Case {
     std::vector<int> sizes;

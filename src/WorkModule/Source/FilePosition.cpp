@@ -135,6 +135,9 @@ uint32_t CFileSource::StartGroup(const KeyFrames& keys) {
   }
   if (reverse_.groups_left == 0) return MP_E_END_OF_DATA;
   const size_t i = --reverse_.groups_left;
+  while (reverse_.groups_left > 0 && keys[reverse_.groups_left - 1].position == keys[i].position) {
+    --reverse_.groups_left;
+  }
   if (is_smart_) {
     if (const uint32_t result = LoadReference(keys[i])) return result;
   }

@@ -32,8 +32,11 @@ size_t FindKeyFrame(const KeyFrames& keys, _MP_POS_TYPE_ type, uint32_t value) {
 }
 
 uint64_t GroupLength(const KeyFrames& keys, size_t i, uint64_t file_size) {
-  const uint64_t end = i + 1 < keys.size() ? keys[i + 1].position : file_size;
-  return end > keys[i].position ? end - keys[i].position : 0;
+  const uint64_t start = keys[i].position;
+  const auto behind = std::find_if(keys.begin() + static_cast<ptrdiff_t>(i) + 1, keys.end(),
+                                   [=](const KeyFrame& key) { return key.position > start; });
+  const uint64_t end = behind != keys.end() ? behind->position : file_size;
+  return end > start ? end - start : 0;
 }
 
 void StoreIndex(const KeyFrames& keys, uint32_t record_size, std::span<uint8_t> to) {

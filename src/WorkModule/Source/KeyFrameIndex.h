@@ -30,7 +30,8 @@ KeyFrames EveryFrame(uint64_t count, uint64_t ms);
 
 // The last key frame at or before a time or frame number, else the first.
 size_t FindKeyFrame(const KeyFrames& keys, _MP_POS_TYPE_ type, uint32_t value);
-// Bytes from key frame i to the next one, or to the end of the file.
+// Bytes from key frame i to the next one, or to the end of the file. Key frames that share a place, as those do that
+// are read from an earlier frame's time stamp on, are one group.
 uint64_t GroupLength(const KeyFrames& keys, size_t i, uint64_t file_size);
 
 // The index as applications store it, little-endian.

@@ -59,3 +59,4 @@ ffmpeg -v error -nostdin -y -f lavfi -i testsrc2=s=176x144:r=25 -frames:v 32 -c:
   -f m4v packed.m4v
 ../clips/describe.sh packed.m4v
 rm packed.m4v.txt
+ffmpeg -v error -nostdin -y -fflags +genpts -r 25 -i packed.m4v -c copy -fflags +bitexact parted.avi
