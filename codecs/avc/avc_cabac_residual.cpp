@@ -46,12 +46,34 @@ template <BlockCategory CAT>
   uint8_t* const last = reader.States() + kLastSignificant[field][CAT];
   uint8_t found[kLast + 1];
   int count = 0;
-  int i = 0;
-  for (; i < kLast; ++i) {
-    const int at = CAT == kLuma8x8 ? AVC_SIGNIFICANT_COF8x8_OFFSET[field][i] : i;
-    if (!reader.Decision(significant + at)) continue;
-    found[count++] = scan[i];
-    if (reader.Decision(last + (CAT == kLuma8x8 ? AVCDEC_COF8x8_FLAG_OFFSET[i] : i))) break;
+  int64_t i = 0;
+  if constexpr (CAT == kLuma8x8) {
+    for (; i < kLast; ++i) {
+      if (!reader.Decision(significant + AVC_SIGNIFICANT_COF8x8_OFFSET[field][i])) continue;
+      found[count++] = scan[i];
+      if (reader.Decision(last + AVCDEC_COF8x8_FLAG_OFFSET[i])) break;
+    }
+  } else {
+    // The processor can't foresee these bins. So each one chooses what comes next by arithmetic, and only the end of
+    // the block is branched on: behind a 0 follows the next place, behind the 1 of a significant level whether it is
+    // the last. What either would need is fetched ahead.
+    constexpr int64_t kToLast = kLastSignificant[0][CAT] - kSignificant[0][CAT];
+    static_assert(kToLast == kLastSignificant[1][CAT] - kSignificant[1][CAT]);
+    uint8_t* state = significant;
+    uint64_t ranges = cabac_tables.unlikely[*state];
+    uint64_t after_significant = 0;
+    while (i < kLast) {
+      const uint64_t ranges_after_0 = cabac_tables.unlikely[significant[i + 1]];
+      const uint64_t ranges_after_1 = cabac_tables.unlikely[last[i]];
+      found[count] = scan[i];
+      const uint64_t bin = reader.Decision(state, ranges);
+      if (bin & after_significant) break;
+      ranges = ranges_after_0 ^ ((ranges_after_0 ^ ranges_after_1) & -bin);
+      count += static_cast<int>(bin);
+      i += static_cast<int64_t>(bin ^ 1);
+      state = significant + i + (kToLast & -static_cast<int64_t>(bin));
+      after_significant = bin;
+    }
   }
   if (i == kLast) found[count++] = scan[kLast];
 

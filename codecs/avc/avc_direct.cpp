@@ -17,6 +17,8 @@ struct Colocated {
   const AVCDEC_MV* mv;
   unsigned shape;
 
+  AVCDEC_MV Mv(int block) const { return mv[shape == kMb16x16 ? 0 : block]; }
+
   explicit Colocated(const AVCDEC_CONTEXT* ctx) {
     const AVCDEC_REF_ENTRY& entry = ctx->ref_lists[1][0];
     AVCDEC_Check_REFIDX_Available(ctx, &entry);
@@ -79,14 +81,14 @@ void spatial_quadrants(AVCDEC_CONTEXT* ctx, const SpatialMotion& motion, const C
                        bool fine) {
   for (int q = 0; q < 4; ++q) {
     if (!(quadrants >> q & 1)) continue;
-    const bool resting = rests(col.ref->index[q], col.mv[kCorner[q]]);
+    const bool resting = rests(col.ref->index[q], col.Mv(kCorner[q]));
     const AVCDEC_MV mv[2] = {motion.At(0, resting), motion.At(1, resting)};
     fill_quadrant(ctx, q, motion.ref, mv);
     if (!fine) continue;
     for (int i = 0; i < 4; ++i) {
       const int x = 2 * (q & 1) + (i & 1);
       const int y = 2 * (q >> 1) + (i >> 1);
-      const bool block_rests = rests(col.ref->index[q], col.mv[4 * y + x]);
+      const bool block_rests = rests(col.ref->index[q], col.Mv(4 * y + x));
       for (int list = 0; list < 2; ++list) ctx->mv_cache[list][kCacheFirst + 8 * y + x] = motion.At(list, block_rests);
     }
   }
@@ -103,7 +105,7 @@ unsigned spatial_direct(AVCDEC_CONTEXT* ctx) {
       return kMbSub8x8;
     }
     unsigned still = 0;
-    for (int q = 0; q < 4; ++q) still |= unsigned{rests(col.ref->index[q], col.mv[kCorner[q]])} << q;
+    for (int q = 0; q < 4; ++q) still |= unsigned{rests(col.ref->index[q], col.Mv(kCorner[q]))} << q;
     if (still != 0 && still != kAllQuadrants) {
       spatial_quadrants(ctx, motion, col, kAllQuadrants, false);
       return still == 3 || still == 12 ? kMb16x8 : still == 5 || still == 10 ? kMb8x16 : kMb8x8;
@@ -135,13 +137,13 @@ struct TemporalMotion {
 void temporal_quadrants(AVCDEC_CONTEXT* ctx, const Colocated& col, unsigned quadrants, bool fine) {
   for (int q = 0; q < 4; ++q) {
     if (!(quadrants >> q & 1)) continue;
-    const TemporalMotion motion(ctx, col.ref->id[q], col.mv[kCorner[q]]);
+    const TemporalMotion motion(ctx, col.ref->id[q], col.Mv(kCorner[q]));
     fill_quadrant(ctx, q, motion.ref, motion.mv);
     if (!fine) continue;
     for (int i = 0; i < 4; ++i) {
       const int x = 2 * (q & 1) + (i & 1);
       const int y = 2 * (q >> 1) + (i >> 1);
-      const TemporalMotion block(ctx, col.ref->id[q], col.mv[4 * y + x]);
+      const TemporalMotion block(ctx, col.ref->id[q], col.Mv(4 * y + x));
       for (int list = 0; list < 2; ++list) ctx->mv_cache[list][kCacheFirst + 8 * y + x] = block.mv[list];
     }
   }
@@ -150,7 +152,7 @@ void temporal_quadrants(AVCDEC_CONTEXT* ctx, const Colocated& col, unsigned quad
 unsigned temporal_direct(AVCDEC_CONTEXT* ctx) {
   const Colocated col(ctx);
   if (col.shape == kMb16x16) {
-    const TemporalMotion motion(ctx, col.ref->id[0], col.mv[0]);
+    const TemporalMotion motion(ctx, col.ref->id[0], col.Mv(0));
     for (int list = 0; list < 2; ++list) {
       avc_fill<4, 4>(ctx->ref_cache[list] + kCacheFirst, motion.ref[list]);
       avc_fill<4, 4>(ctx->mv_cache[list] + kCacheFirst, motion.mv[list]);

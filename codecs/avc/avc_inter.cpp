@@ -212,6 +212,19 @@ void predict_fine_macroblock(AVCDEC_CONTEXT* ctx) {
   }
 }
 
+// Encoders that send weights with every P slice seldom change anything by them.
+bool weights_change_samples(const AVCDEC_CONTEXT* ctx) {
+  if (ctx->num_lists != 1) return true;
+  const AVCDEC_WEIGHTS& weights = ctx->weights;
+  for (int ref = 0; ref < ctx->num_ref_idx[0]; ++ref) {
+    for (int c = 0; c < 3; ++c) {
+      const int same = 1 << (c == 0 ? weights.luma_log2_wd : weights.chroma_log2_wd);
+      if (weights.weight[0][ref][c] != same || weights.offset[0][ref][c] != 0) return true;
+    }
+  }
+  return false;
+}
+
 template <bool WEIGHTED>
 void set_drivers(AVCDEC_CONTEXT* ctx) {
   ctx->mc_func[0] = predict_macroblock<kAvc16x16, WEIGHTED>;
@@ -224,7 +237,7 @@ void set_drivers(AVCDEC_CONTEXT* ctx) {
 }  // namespace
 
 void AVCDEC_init_mc_func(AVCDEC_CONTEXT* ctx) {
-  if (ctx->weighted_pred) {
+  if (ctx->weighted_pred && weights_change_samples(ctx)) {
     set_drivers<true>(ctx);
   } else {
     set_drivers<false>(ctx);

@@ -210,14 +210,23 @@ class SliceLoop {
     AVCDEC_MV* mvs = picture->col_mv + 16 * at;
     AVCDEC_COL_REFS& refs = picture->col_ref[at];
     if (LISTS == 0 || (mb->mb_flags & kMbIntra)) {
-      picture->col_part[at] = 0;
-      std::memset(mvs, 0, 16 * sizeof(AVCDEC_MV));
+      picture->col_part[at] = kMb16x16;
+      mvs[0] = {0, 0};
       refs = {{-1, -1, -1, -1}, {}};
       return;
     }
-    picture->col_part[at] = mb->mb_flags & kMbShape;
-    for (int y = 0; y < 4; ++y) std::memcpy(mvs + 4 * y, ctx_->mv_cache[0] + kCacheFirst + 8 * y, 16);
+    const unsigned shape = mb->mb_flags & kMbShape;
+    picture->col_part[at] = static_cast<uint8_t>(shape);
     const AVCDEC_SLICE_REFS& ids = ctx_->slice_ref_ids[ctx_->slice_index];
+    if (shape == kMb16x16) {
+      const int list = LISTS == 2 && ctx_->ref_cache[0][kCacheFirst] < 0;
+      mvs[0] = ctx_->mv_cache[list][kCacheFirst];
+      const int8_t index = ctx_->ref_cache[list][kCacheFirst];
+      const uint8_t id = ids.id[list][index + 1];
+      refs = {{index, index, index, index}, {id, id, id, id}};
+      return;
+    }
+    for (int y = 0; y < 4; ++y) std::memcpy(mvs + 4 * y, ctx_->mv_cache[0] + kCacheFirst + 8 * y, 16);
     for (int k = 0; k < 4; ++k) {
       const int x = k & 1;
       const int y = k >> 1;

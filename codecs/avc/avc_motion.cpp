@@ -33,7 +33,8 @@ void AVCDEC_save_border_mv(AVCDEC_CONTEXT* ctx) {
     std::memcpy(mb->ref_bottom[list], ctx->ref_cache[list] + kBottom, sizeof mb->ref_bottom[list]);
     std::memcpy(mb->mv_bottom[list], ctx->mv_cache[list] + kBottom, sizeof mb->mv_bottom[list]);
   }
-  prefetch_references(ctx);
+  // The processor foresees the one steady motion of most P pictures by itself.
+  if (ctx->num_lists == 2) prefetch_references(ctx);
 }
 
 void AVCDEC_skip_mv(AVCDEC_CONTEXT* ctx) {

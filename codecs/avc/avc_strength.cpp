@@ -188,6 +188,20 @@ struct Neighbours {
   bool strange_above;
 };
 
+// Most macroblocks of a quiet scene: no coefficients and one motion, which is also that of both neighbours.
+bool moves_with_neighbours(const AVCDEC_CONTEXT* ctx, const AVCDEC_MB_RECORD& mb, const Neighbours& n) {
+  if ((ctx->mb_avail & (kAvcLeft | kAvcTop)) != (kAvcLeft | kAvcTop)) return false;
+  // Without either of these flags: kMb16x16.
+  if ((mb.mb_flags | n.left.mb_flags | n.above.mb_flags) & (kMbShape | kMbIntra)) return false;
+  if ((mb.cbp_flags | n.left.cbp_flags | n.above.cbp_flags) & kCbpLuma) return false;
+  for (int list = 0; list < ctx->num_lists; ++list) {
+    const int8_t* ref = ctx->ref_cache[list] + kCacheFirst;
+    const AVCDEC_MV* mv = ctx->mv_cache[list] + kCacheFirst;
+    if (ref[-1] != ref[0] || ref[-8] != ref[0] || !(mv[-1] == mv[0]) || !(mv[-8] == mv[0])) return false;
+  }
+  return true;
+}
+
 void show_motion(AVCDEC_CONTEXT* ctx, const Neighbours& n) {
   for (int list = 0; list < 2; ++list) {
     AVCDEC_MV* mv = ctx->mv_cache[list] + kCacheFirst;
@@ -301,6 +315,7 @@ void AVCDEC_get_strength_intra(AVCDEC_CONTEXT* ctx, AVCDEC_MB_RECORD* mb, uint8_
 void AVCDEC_get_strength_inter(AVCDEC_CONTEXT* ctx, AVCDEC_MB_RECORD* mb, uint8_t* strength, int mb_x, int mb_y) {
   const Neighbours n = {mb[-1], ctx->top_records[mb_x], mb_x > 0 && !(ctx->mb_avail & kAvcLeft),
                         mb_y > 0 && !(ctx->mb_avail & kAvcTop)};
+  if (moves_with_neighbours(ctx, *mb, n)) return;
   const bool strange = n.strange_left || n.strange_above;
 
   AvcMotionCells cells = {ctx->mv_cache[0], ctx->field_pic ? 1 : 3, {}};

@@ -103,7 +103,7 @@ struct AVCDEC_PICTURE {
   uint8_t* chroma;           // Cb and Cr in turn, lines as long as the luma lines
   AVCDEC_COL_REFS* col_ref;  // one for each macroblock of the frame grid; written only for reference pictures
   uint8_t* col_part;         // partition shape of each macroblock
-  AVCDEC_MV* col_mv;         // 16 for each macroblock, row by row; (0, 0) for intra blocks
+  AVCDEC_MV* col_mv;         // 16 for each macroblock, row by row, of which 16x16 sets only the first; (0, 0) for intra
 
   // Rows of macroblocks that are final (deblocked, border included): [0] frame or top field, [1] bottom field. 65535:
   // complete.

@@ -34,9 +34,8 @@ constexpr CabacTables make_tables() {
       const auto places = static_cast<unsigned>(std::countl_zero(static_cast<uint16_t>(range)) - 7);
       t.unlikely[state] |= uint64_t{places << 8 | range} << 16 * q;
     }
-    const int after_likely = (p < 62 ? p + 1 : p) << 1 | mps;
-    const int after_unlikely = lps_state[p] << 1 | (p == 0 ? 1 - mps : mps);
-    t.next_state[state] = static_cast<uint16_t>(after_unlikely << 8 | after_likely);
+    t.next_state[128 + state] = static_cast<uint8_t>((p < 62 ? p + 1 : p) << 1 | mps);
+    t.next_state[127 - state] = static_cast<uint8_t>(lps_state[p] << 1 | (p == 0 ? 1 - mps : mps));
   }
   return t;
 }

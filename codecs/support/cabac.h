@@ -11,7 +11,7 @@ struct CabacTables {
   // Range of the unlikely value and, 8 bits above, the places by which it is scaled up afterwards: 16 bits for each
   // value of the two bits below the range's highest. So the state, known early, is all that a load waits for.
   uint64_t unlikely[128];
-  uint16_t next_state[128];  // after the likely value and, 8 bits above, after the other
+  uint8_t next_state[256];  // [128 + state] after the likely value, [127 - state] after the other
 };
 extern const CabacTables cabac_tables;
 
@@ -89,23 +89,25 @@ class CabacReader {
   uint32_t Offset() const { return static_cast<uint32_t>(low_ >> kShift); }
 
   unsigned Decision(unsigned context) { return Decision(states_ + context); }
-  [[gnu::always_inline]] unsigned Decision(uint8_t* state) {
-    const unsigned s = *state;
-    const uint64_t lps = cabac_tables.unlikely[s] >> (range_ >> 2 & 0x30);
+  [[gnu::always_inline]] unsigned Decision(uint8_t* state) { return Decision(state, cabac_tables.unlikely[*state]); }
+  // unlikely_ranges: the state's entry in the table, for who can fetch it before it is known which state comes next.
+  [[gnu::always_inline]] unsigned Decision(uint8_t* state, uint64_t unlikely_ranges) {
+    const uint64_t lps = unlikely_ranges >> (range_ >> 2 & 0x30);
     const uint32_t lps_range = static_cast<uint8_t>(lps), lps_places = static_cast<uint8_t>(lps >> 8);
     const uint32_t mps_range = range_ - lps_range, mps_places = mps_range >> 8 ^ 1;
     const uint64_t scaled = uint64_t{mps_range} << kShift;
     // All ones when the unlikely value was coded.
     const int64_t unlikely = static_cast<int64_t>(scaled - low_) >> 63;
     const auto mask = static_cast<uint32_t>(unlikely);
+    const int64_t outcome = unlikely ^ *state;
     low_ -= scaled & static_cast<uint64_t>(unlikely);
     // Both outcomes are scaled up before the choice is known: the next bin waits for the range.
     const uint32_t mps_next = mps_range < 256 ? 2 * mps_range : mps_range;
     range_ = mps_next ^ ((mps_next ^ lps_range << lps_places) & mask);
-    *state = static_cast<uint8_t>(cabac_tables.next_state[s] >> (mask & 8));
+    *state = cabac_tables.next_state[128 + outcome];
     low_ <<= mps_places + ((lps_places - mps_places) & mask);
     if (static_cast<uint32_t>(low_) == 0) Refill();
-    return (s ^ mask) & 1;
+    return outcome & 1;
   }
 
   unsigned Bypass() { return static_cast<unsigned>(-BypassMask()); }

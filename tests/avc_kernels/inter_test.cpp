@@ -81,6 +81,7 @@ class Macroblock {
     ctx_->luma_offset += below;
     ctx_->chroma_offset += below;
     ctx_->num_lists = static_cast<uint8_t>(mode == kImplicit ? 2 : random.in(1, 2));
+    ctx_->num_ref_idx[0] = ctx_->num_ref_idx[1] = 2;
     ctx_->weighted_pred = mode != kPlain;
     picture_ = std::make_unique<Planes>(random, fields_);
     current_ = std::make_unique<AVCDEC_PICTURE>();

@@ -39,6 +39,7 @@ struct Scene {
   AVCDEC_MB_RECORD& upper() { return above[1]; }
   // Cells of columns from x and rows from y on; -1 is the neighbour's.
   void motion(int list, int x, int y, int8_t ref, AVCDEC_MV mv) {
+    if (x > 0 || y > 0) own().mb_flags |= kMb8x8;
     for (int j = y; j < 4; ++j) {
       for (int i = x; i < 4; ++i) {
         ctx->ref_cache[list][kCacheFirst + 8 * j + i] = ref;
