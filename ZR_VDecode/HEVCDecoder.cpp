@@ -33,17 +33,22 @@ StreamHeaders::Role RoleOf(uint8_t header) {
   return type == kPictureSet ? StreamHeaders::kFurther : StreamHeaders::kOther;
 }
 
+constexpr size_t kHeader = 2;
+
+// Sets of other layers are no concern of the codec, and may have the same ids.
+bool IsSet(std::span<const uint8_t> unit, uint32_t type) {
+  return unit.size() > kHeader && TypeOf(unit[0]) == type && (unit[0] & 1) == 0 && unit[1] < 8;
+}
+
 // The id of the sequence parameter set that a picture refers to, if it came with its picture parameter set.
 std::optional<uint32_t> SequenceOf(std::span<const uint8_t> slice, std::span<const uint8_t> headers) {
-  constexpr size_t kHeader = 2;
   if (slice.size() <= kHeader) return std::nullopt;
   zelvo::BitReader start(slice.subspan(kHeader));
   start.Skip(TypeOf(slice[0]) >= kFirstBrokenLink ? 2 : 1);
   const uint32_t wanted = start.ReadUe();
   std::optional<uint32_t> found;
-  for (size_t at = zelvo::FindStartCode(headers); at + 3 + kHeader < headers.size();
-       at = zelvo::FindStartCode(headers, at + 3)) {
-    if (TypeOf(headers[at + 3]) != kPictureSet) continue;
+  for (size_t at = zelvo::FindStartCode(headers); at + 3 < headers.size(); at = zelvo::FindStartCode(headers, at + 3)) {
+    if (!IsSet(headers.subspan(at + 3), kPictureSet)) continue;
     zelvo::BitReader set(headers.subspan(at + 3 + kHeader));
     if (set.ReadUe() == wanted) found = set.ReadUe();
   }
@@ -83,16 +88,16 @@ int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR
   bool picture = false;
   for (size_t at = zelvo::FindStartCode(headers), next; at + 3 < headers.size(); at = next) {
     next = zelvo::FindStartCode(headers, at + 3);
-    const uint32_t type = TypeOf(headers[at + 3]);
-    if (type != kSequenceSet && (type != kPictureSet || picture)) continue;
     const std::span<const uint8_t> set = headers.subspan(at + 3, next - at - 3);
+    const bool is_sequence = IsSet(set, kSequenceSet);
+    if (!is_sequence && (picture || !IsSet(set, kPictureSet))) continue;
     uint32_t word[11] = {};
     _VEK_VIDEO_INFORMATION_STRU format = {0, 0, word};
-    const auto interpret = type == kSequenceSet ? hevc_.interpret_sps : hevc_.interpret_pps;
+    const auto interpret = is_sequence ? hevc_.interpret_sps : hevc_.interpret_pps;
     const bool is_readable = interpret(set.data(), static_cast<uint32_t>(set.size()), &format) == int32_t{kCodecOk};
-    if (type == kSequenceSet && sequence && (!is_readable || word[10] != wanted)) continue;
+    if (is_sequence && sequence && (!is_readable || word[10] != wanted)) continue;
     if (!is_readable) return kVdecCodec;
-    if (type == kSequenceSet) {
+    if (is_sequence) {
       sequence = true;
       const uint32_t bit_depth = word[0] > 8 ? word[0] : word[3] ? 10 : 8;
       known_ = {format.width, format.height, word[2], bit_depth, word[4], known_.thread_type};

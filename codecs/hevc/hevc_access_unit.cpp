@@ -7,7 +7,7 @@ HevcStatus activate_sets(HEVCDEC_CONTEXT* ctx, uint32_t pps_id) {
   HevcStreamState& stream = ctx->handle->stream;
   const HEVCDEC_PPS* pps = stream.sets.pps_list.Find(pps_id);
   const HEVCDEC_SPS* sps = pps ? stream.sets.sps_list.Find(pps->sps_id) : nullptr;
-  if (!sps) return kHevcInvalid;
+  if (!sps || !ctx->limits.Allow(*sps)) return kHevcInvalid;
   ctx->pps = *pps;
   ctx->sps = *sps;
   if (ctx->sps != stream.sps) {
@@ -62,7 +62,7 @@ HevcStatus take_other_unit(HEVCDEC_HANDLE* handle, const HevcNalUnit& unit) {
   if (type < kHevcVps || type > kHevcPps) return kHevcFine;
   HevcSetReader reader(unit.payload);
   if (type == kHevcVps) return HEVCDEC_update_handle_vps(sets, reader.bits);
-  if (type == kHevcSps) return HEVCDEC_update_handle_sps(sets, reader.bits, handle->limits);
+  if (type == kHevcSps) return HEVCDEC_update_handle_sps(sets, reader.bits);
   return HEVCDEC_update_handle_pps(sets, reader.bits);
 }
 

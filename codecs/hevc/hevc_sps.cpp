@@ -149,16 +149,12 @@ HevcStatus HEVCDEC_update_handle_vps(HevcParameterSets* sets, zelvo::BitReader& 
   return kHevcFine;
 }
 
-HevcStatus HEVCDEC_update_handle_sps(HevcParameterSets* sets, zelvo::BitReader& bits, const HevcLimits& limits) {
+HevcStatus HEVCDEC_update_handle_sps(HevcParameterSets* sets, zelvo::BitReader& bits) {
   HEVCDEC_SPS sps = {};
   SpsNotes notes;
   if (const HevcStatus status = read_sps(bits, &sps, &notes)) return status;
   if (!sets->vps_list[notes.vps_id] || notes.max_sub_layers > kHevcMaxSubLayers || notes.sps_id >= kHevcMaxSps)
     return kHevcInvalid;
-  if (sps.width > limits.width8() || sps.height > limits.height8() || sps.log2_ctb_size < limits.log2_ctb_size ||
-      (sps.bit_depth > 8 && !limits.high_bit_depth)) {
-    return kHevcInvalid;
-  }
   sets->sps_list.Store(notes.sps_id, sps);
   return kHevcFine;
 }

@@ -224,6 +224,11 @@ struct HevcLimits {
 
   int width8() const { return (width + 7) & ~7; }
   int height8() const { return (height + 7) & ~7; }
+  // Asked of the set that a picture uses: others may stand beside it.
+  bool Allow(const HEVCDEC_SPS& sps) const {
+    return sps.width <= width8() && sps.height <= height8() && sps.log2_ctb_size >= log2_ctb_size &&
+           (sps.bit_depth <= 8 || high_bit_depth);
+  }
 };
 
 // Sets by identifier. The memory of those that never arrive isn't touched.
@@ -250,7 +255,7 @@ struct HevcParameterSets {
 
 // A set that is refused leaves the stored ones as they are.
 HevcStatus HEVCDEC_update_handle_vps(HevcParameterSets* sets, zelvo::BitReader& bits);
-HevcStatus HEVCDEC_update_handle_sps(HevcParameterSets* sets, zelvo::BitReader& bits, const HevcLimits& limits);
+HevcStatus HEVCDEC_update_handle_sps(HevcParameterSets* sets, zelvo::BitReader& bits);
 HevcStatus HEVCDEC_update_handle_pps(HevcParameterSets* sets, zelvo::BitReader& bits);
 // Checks a copy of a stored set against the SPS now in force, and places its tiles.
 HevcStatus HEVCDEC_activate_pps(HEVCDEC_PPS* pps, const HEVCDEC_SPS& sps);

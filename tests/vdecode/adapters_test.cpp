@@ -264,7 +264,7 @@ TEST(Hevc, GivesEightBitsAndTheCroppedPicture) {
   EXPECT_EQ(hevc.Check(KeyFrame("eight_bits.265")), 1);
 }
 
-// Recorders that change the size may send the sets of both.
+// Recorders that change the size may send the sets of both, and cameras with two lenses those of the second view.
 TEST(Hevc, IsMadeForTheParameterSetThatThePictureRefersTo) {
   Driven<ROZAR265Udiruvu> hevc(GetHevcLibrary());
   const ByteString other = {
@@ -273,11 +273,18 @@ TEST(Hevc, IsMadeForTheParameterSetThatThePictureRefersTo) {
       0xCA, 0xF0, 0x16, 0x80, 0x80, 0,    0,    3,    0,    0x80, 0,    0,    0x0C, 0x84};  // number 1, of 320 x 176
   const auto units = UnitsOf(KeyFrame("eight_bits.265"));
   ASSERT_EQ(units.size(), 4u);  // three sets and a picture
-  for (const bool comes_first : {true, false}) {
-    const auto& [first, second] = comes_first ? std::tie(other, units[1]) : std::tie(units[1], other);
-    EXPECT_EQ(hevc.Check(Joined({units[0], first, second, units[2], units[3]})), 0);
+  const ByteString& own = units[1];
+  ByteString second_view = UnitsOf(KeyFrame("ten_bits.265"))[1];
+  second_view[4] |= 1 << 3;
+  for (const auto& [first, second] : {std::pair{other, own}, {own, other}, {own, second_view}}) {
+    const ByteString key = Joined({units[0], first, second, units[2], units[3]});
+    EXPECT_EQ(hevc.Check(key), 0);
     EXPECT_EQ(hevc.info.width, 200u);
     EXPECT_EQ(hevc.info.height, 136u);
+    EXPECT_EQ(hevc.info.high_bit_depth, 0u);
+    ASSERT_EQ(hevc.Init(200, 136), kVdecOk);
+    EXPECT_EQ(hevc.Decode(key), kVdecOk);
+    EXPECT_EQ(hevc.answer, kVdecPicture);
   }
 }
 
