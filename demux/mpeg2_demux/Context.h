@@ -49,6 +49,7 @@ struct Context {
   void* user;
   std::span<Program> programs;
   const Program* shown;  // of a transport stream: the one whose video came first
+  const Program* ended;  // was shown, and the list has it no more
   uint32_t last_pts;     // of any stream
   BegunSection section;
   MPEG2_MAKER_PART maker;

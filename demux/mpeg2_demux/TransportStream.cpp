@@ -1,7 +1,5 @@
 #include <algorithm>
 #include <cstring>
-#include <functional>
-#include <string_view>
 #include <utility>
 
 #include "common/ByteReader.h"
@@ -48,7 +46,7 @@ void mpeg2_parse_program_association_section(Context& context, Section section) 
     program->number = number;
     program->map_pid = pid;
   }
-  if (shown_has_ended) context.shown = nullptr;
+  if (shown_has_ended && context.shown) context.ended = std::exchange(context.shown, nullptr);
 }
 
 // A stream keeps its record when the map changes: half a frame may have come.
@@ -64,7 +62,15 @@ Stream* FindOrTakeStream(Program& program, uint32_t pid) {
   return stream;
 }
 
-void mpeg2_parse_program_map_section(Program& program, Section section) {
+// The next program may give the same pids to streams of other kinds. Until its map comes they go on as before.
+void ForgetEnded(Context& context, const Program& next) {
+  const Program* const ended = std::exchange(context.ended, nullptr);
+  if (!ended || ended == &next) return;
+  std::ranges::fill(ended->streams, Stream{});
+  if (context.shown == ended) context.shown = nullptr;
+}
+
+void mpeg2_parse_program_map_section(Context& context, Program& program, Section section) {
   ByteReader in = OpenSection(section, 2, 13);
   if (in.U16Be() != program.number) return;
   in.Skip(1);
@@ -89,6 +95,7 @@ void mpeg2_parse_program_map_section(Program& program, Section section) {
     if (!stream.is_listed) stream = {};
   }
   mpeg2_note_video(program);
+  ForgetEnded(context, program);
 }
 
 // Broadcasts have several programs, and sound in several languages, all under the same few stream ids, by which alone
@@ -148,16 +155,21 @@ Fault TakeTables(Context& context, uint32_t pid, bool unit_start, Bytes payload)
   const bool is_sound = TakeSections(context.section, pid, unit_start, payload, [&](Section section) {
     if (pid == 0) return mpeg2_parse_program_association_section(context, section);
     for (Program& program : Listed(context)) {
-      if (program.map_pid == pid) mpeg2_parse_program_map_section(program, section);
+      if (program.map_pid == pid) mpeg2_parse_program_map_section(context, program, section);
     }
   });
   return is_sound ? Fault::kNone : Fault::kDamaged;
 }
 
-// Senders may give a packet twice, with the same count.
-bool IsRepeated(Stream& stream, uint32_t count, Bytes payload) {
-  const std::string_view bytes(reinterpret_cast<const char*>(payload.data()), payload.size());
-  const uint64_t mark = std::hash<std::string_view>{}(bytes) << 4 | count;
+// Senders may give a packet twice, with the same count and all but its clock. A few of the bytes behind that tell it
+// from others: looking at all of them takes as long as the rest of the work.
+bool IsRepeated(Stream& stream, Bytes packet) {
+  uint64_t mark = packet[3];
+  for (const size_t at : {12, 68, 124, 180}) {
+    uint64_t word;
+    std::memcpy(&word, &packet[at], sizeof word);
+    mark = (mark ^ word) * 0x9E3779B97F4A7C15;
+  }
   return std::exchange(stream.last_packet, mark) == mark;
 }
 
@@ -201,7 +213,7 @@ Fault mpeg2_parse_ts_packet(Context& context, Bytes packet) {
     for (Stream& stream : program.streams) {
       if (stream.pid != pid) continue;
       if (has_clock) program.system_clock = clock;
-      if (IsRepeated(stream, packet[3] & 15, payload)) return Fault::kNone;
+      if (IsRepeated(stream, packet)) return Fault::kNone;
       if (unit_start) {
         mpeg2_parse_first_part_of_es_packet(context, program, stream, payload, completes_frame);
       } else if (!payload.empty() && stream.stream_id != 0) {  // what began before the recording is lost

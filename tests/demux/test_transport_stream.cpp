@@ -186,6 +186,13 @@ TEST(TransportStreamTables, ChangeNothingOfTheFrames) {
       {"a map is announced",
        {},
        [&](const auto& first, const auto& packets) { return ByteString(first).Add(announced).Add(packets); }},
+      {"behind another program, whose video of another kind has the same pid",
+       {},
+       [&](const auto& first, const auto& packets) {
+         TransportStreamWriter other({}, {{0x02, 0xE0, 0x200, {}}}, 2);
+         other.Pes(0x200, writers::WritePes(0xE0, ByteString{0}, {.pts = 0}));
+         return ByteString(other.Bytes()).Add(first).Add(packets);
+       }},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);

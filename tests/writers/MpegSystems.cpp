@@ -116,7 +116,8 @@ TransportStreamWriter::TransportStreamWriter(const ByteString& descriptors, cons
   const auto map_pid = [](int number) { return static_cast<uint16_t>(kMapPid + 1 - number); };
   ByteString list, map;
   list.Big(1, 2).Big(0xC10000, 3);
-  for (uint16_t number = 1; number <= programs; ++number) list.Big(number, 2).Big(0xE000 | map_pid(number), 2);
+  const int first = program > programs ? program : 1;
+  for (int number = first; number < first + programs; ++number) list.Big(number, 2).Big(0xE000 | map_pid(number), 2);
   Section(0, list);
   map.Big(program, 2)
       .Big(0xC10000, 3)
