@@ -274,7 +274,7 @@ int32_t CMPEG4Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_V
 }
 
 _ZR_VDEC_FRAME_INFO_STR_ CMPEG4Decoder::InspectFrame(std::span<const uint8_t> frame) const {
-  // The placeholder behind the B pictures that lead a key frame goes with them: it takes part in their numbers.
+  // The picture that isn't coded, behind the B pictures that lead a key frame, goes with them: it counts among them.
   const bool is_coded = headers_.FindPicture(frame).size() > mpeg4::kLongestNotCoded;
   return {{}, false, !is_coded || !mpeg4::FindBPicture(frame).empty()};
 }
