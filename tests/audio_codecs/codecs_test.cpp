@@ -64,7 +64,7 @@ TEST(AudioCodecs, AgreeWithOthers) {
   // MPEG audio is dithered.
   const Case cases[] = {{"mono8.aac", 0x2001, 8000, 1, 1},     {"mono16.aac", 0x2001, 16000, 1, 1},
                         {"stereo44.aac", 0x2001, 44100, 2, 1}, {"stereo48.aac", 0x2001, 48000, 2, 1},
-                        {"stereo96.aac", 0x2001, 96000, 2, 1}, {"noise32.aac", 0x2001, 32000, 2, 1},
+                        {"stereo96.aac", 0x2001, 96000, 2, 1}, {"stereo32.aac", 0x2001, 32000, 2, 1},
                         {"mono.mp2", 0x2000, 16000, 1, 2},     {"stereo.mp2", 0x2000, 48000, 2, 2},
                         {"mono.mp3", 0x2000, 22050, 1, 2},     {"stereo.mp3", 0x2000, 44100, 2, 2}};
   for (const Case& c : cases) {
@@ -82,6 +82,19 @@ TEST(AudioCodecs, AgreeWithOthers) {
       EXPECT_LE(worst, c.tolerance);
     }
   }
+}
+
+double Loudness(const Samples& samples) {
+  double energy = 0;
+  for (const int16_t sample : samples) energy += double{sample} * sample;
+  return std::sqrt(energy / static_cast<double>(samples.size()));
+}
+
+// Each decoder makes a noise of its own, but no louder than another's.
+TEST(Aac, NoiseIsAsLoudAsItWas) {
+  const Bytes data = ReadData("noise.aac");
+  const double expected = Loudness(ToSamples(ReadData("noise.aac.pcm")));
+  EXPECT_NEAR(Loudness(ToSamples(Decode(0x2001, 0, data, data.size()).pcm)), expected, expected / 20);
 }
 
 TEST(G711, KnowsEveryCode) {

@@ -67,6 +67,23 @@ TEST_P(RtpVideo, NeedsNoMarkerButTheLast) {
   EXPECT_EQ(unmarked.Frames(), marked.Frames());
 }
 
+TEST_P(RtpVideo, TakesPaddingOff) {
+  const Sent& sent = GetParam();
+  ByteString padded;
+  const ByteString packets = writers::ReadFile(kData + sent.packets);
+  for (zelvo::ByteReader in(packets); in.Left() > 0;) {
+    ByteString packet;
+    packet.Add(in.Take(in.U32Le()));
+    packet[0] |= 0x20;
+    packet.insert(packet.end(), {0, 0, 3});
+    padded.Little(packet.size(), 4).Add(packet);
+  }
+  FrontEnd plain(kFormatRtp), front(kFormatRtp);
+  plain.Push(Session({.system_format = 4, .video_codec = sent.codec}, sent.packets));
+  front.Push(Session({.system_format = 4, .video_codec = sent.codec}).Add(padded));
+  EXPECT_EQ(front.Frames(), plain.Frames());
+}
+
 INSTANTIATE_TEST_SUITE_P(Ffmpeg, RtpVideo,
                          testing::Values(Sent{"h264.rtp", "h264.264", kCodecH264},
                                          Sent{"hevc.rtp", "hevc.265", kCodecHevc},

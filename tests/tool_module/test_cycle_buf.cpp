@@ -111,6 +111,19 @@ TEST(CycleBuf, IsNotMovedForEveryChunkWhenKeptFull) {
   EXPECT_LE(moved, 30 * kCapacity);
 }
 
+// What the reader used was of the old data.
+TEST(CycleBuf, ResetUnderTheReaderKeepsAllNewData) {
+  CCycleBuf buffer(100);
+  ASSERT_EQ(buffer.InputData(Bytes("old data"), 8), MP_OK);
+  uint8_t* data;
+  uint32_t length;
+  buffer.Borrow(&data, &length);
+  buffer.Reset();
+  ASSERT_EQ(buffer.InputData(Bytes("123456"), 6), MP_OK);
+  EXPECT_FALSE(buffer.GiveBack(4));
+  EXPECT_EQ(Unread(buffer), "123456");
+}
+
 TEST(CycleBuf, ChunkOfNoLengthNeedsRoomForItsPrefix) {
   CCycleBuf buffer(10);
   buffer.NeedAddDataLen(1);

@@ -10,7 +10,7 @@ encode() {
   rate=$2
   channels=$3
   shift 3
-  ffmpeg -v error -y -f lavfi -i "$source:s=$rate:d=0.2" -ac "$channels" -fflags +bitexact "$@" "$name"
+  ffmpeg -v error -y -f lavfi -i "$source:sample_rate=$rate:d=0.2" -ac "$channels" -fflags +bitexact "$@" "$name"
   ffmpeg -v error -y -i "$name" -f s16le "$name.pcm"
 }
 
@@ -19,11 +19,15 @@ encode mono16.aac 16000 1 -c:a aac -b:a 24k -aac_pns 0
 encode stereo44.aac 44100 2 -c:a aac -b:a 96k -aac_pns 0
 encode stereo48.aac 48000 2 -c:a aac -b:a 64k -aac_pns 0 -aac_tns 1
 encode stereo96.aac 96000 2 -c:a aac -b:a 128k -aac_pns 0
-encode noise32.aac 32000 2 -c:a aac -b:a 24k -aac_pns 1
+encode stereo32.aac 32000 2 -c:a aac -b:a 24k -aac_pns 0
 encode mono.mp2 16000 1 -c:a mp2 -b:a 32k
 encode stereo.mp2 48000 2 -c:a mp2 -b:a 128k
 encode mono.mp3 22050 1 -c:a libmp3lame -b:a 32k -write_xing 0 -id3v2_version 0
 encode stereo.mp3 44100 2 -c:a libmp3lame -b:a 96k -write_xing 0 -id3v2_version 0
+
+# Most of its bands are sent as nothing but their loudness.
+source="anoisesrc=a=0.3:seed=1"
+encode noise.aac 32000 1 -c:a aac -b:a 24k
 
 # Every code of both G.711 laws.
 for law in alaw mulaw; do
