@@ -22,7 +22,7 @@ bool Reaches(const std::atomic<int>& count, int wanted) {
 }
 
 // So many pictures a second are decoded on threads of the codec, and the sound beside them on the one that reads.
-TEST(TwoCallbacks, ThatOfSoundReplacesThatOfPictures) {
+TEST(TwoCallbacks, ThatOfSoundKeepsThatOfPicturesOutAndReplacesIt) {
   constexpr uint32_t kSound = 101;
   constexpr int kTurns = 4;
   writers::OwnFormatWriter writer({.system_format = 1, .video_codec = 0x100, .audio_codec = 0x7111});
@@ -37,11 +37,16 @@ TEST(TwoCallbacks, ThatOfSoundReplacesThatOfPictures) {
   }
   const writers::TemporaryFile file(writer.Bytes());
   static std::atomic<int> replaced;
+  static std::atomic<bool> called, overlap;
   replaced = 0;
+  called = overlap = false;
   static const ZelvoDecCB on_frame = [](int port, char*, int, FRAME_INFO* frame, void*, int) {
-    if (frame->type != kSound || replaced == kTurns) return;
-    std::this_thread::sleep_for(50ms);  // the picture before it gets ready
-    replaced += Zelvo_SetDecCallBack(port, on_frame);
+    if (called.exchange(true)) overlap = true;
+    if (frame->type == kSound && replaced != kTurns) {
+      std::this_thread::sleep_for(50ms);  // the picture before it gets ready
+      replaced += Zelvo_SetDecCallBack(port, on_frame);
+    }
+    called = false;
   };
   int port = -1;
   ASSERT_TRUE(Zelvo_GetPort(&port));
@@ -51,6 +56,7 @@ TEST(TwoCallbacks, ThatOfSoundReplacesThatOfPictures) {
   ASSERT_TRUE(Zelvo_Play(port, nullptr));
   ASSERT_TRUE(Reaches(replaced, kTurns));
   EXPECT_TRUE(Zelvo_FreePort(port));
+  EXPECT_FALSE(overlap);
 }
 
 TEST(TwoCallbacks, OfTwoPortsCallEachOthersPort) {
