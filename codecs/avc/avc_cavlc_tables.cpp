@@ -131,8 +131,9 @@ constexpr void enter_direct(Entry (&table)[1 << BITS], std::string_view code, En
 // By the zeros before the first 1 and the BITS bits behind it. A code of zeros alone fills the rows from its length on.
 template <int ROWS, int BITS, class Entry>
 constexpr void enter_by_zeros(Entry (&table)[ROWS][1 << BITS], std::string_view code, Entry entry) {
-  const size_t zeros = code.find('1');
-  if (zeros == code.npos) {
+  size_t zeros = 0;  // counted here: GCC 12 can't optimise a search for the 1 at link time
+  while (zeros < code.size() && code[zeros] == '0') ++zeros;
+  if (zeros == code.size()) {
     for (size_t row = code.size(); row < ROWS; ++row) enter_direct<BITS>(table[row], "", entry);
   } else {
     enter_direct<BITS>(table[zeros], code.substr(zeros + 1), entry);
