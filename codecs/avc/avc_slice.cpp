@@ -18,12 +18,18 @@ bool gap_before(const AVCDEC_FRAME& frame, const AVCDEC_SLICE_HEADER& header) {
   return header.frame_num != previous && header.frame_num != (previous + 1) % max_frame_num;
 }
 
+// A picture that names its only reference needs none of those that are missing in front of it.
+bool names_reference(const AVCDEC_SLICE_HEADER& header) {
+  return header.slice_type == kAvcP && header.num_ref_idx[0] == 1 && header.change_count[0] > 0;
+}
+
 // Takes a picture from the pool. False: the frame numbers don't follow, or no picture is free.
 bool start_picture(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& header) {
   AVCDEC_FRAME& frame = *ctx->frame;
   bool accepted = true;
   if (gap_before(frame, header))
-    accepted = header.sps->gaps_in_frame_num_value_allowed_flag && AVCDEC_fill_frame_num_gap(ctx, header);
+    accepted = header.sps->gaps_in_frame_num_value_allowed_flag ? AVCDEC_fill_frame_num_gap(ctx, header)
+                                                                : names_reference(header);
   if (!accepted) {
     // The order count moves on all the same: the next picture follows this one.
     AVCDEC_REF_SLOT unused = {};
