@@ -63,6 +63,7 @@ uint32_t CMPEG2PSSource::GetFileInfo() {
   video.start_time = first_time_;
   *video.absolute_start = frame.device_time;
 
+  const bool begins_smart = frames.IsSmart();
   LastFrame last;
   last.Take(frame);
   if (file_.Size() > kLastPart) frames.MoveTo(file_.Size() - kLastPart);
@@ -75,7 +76,7 @@ uint32_t CMPEG2PSSource::GetFileInfo() {
   video.end_time = last.end_time;
   *video.absolute_end = last.device_time;
   constexpr uint32_t kSmartCoded = 4;
-  video.flags = frames.IsSmart() ? kSmartCoded : 0;
+  video.flags = begins_smart || frames.IsSmart() ? kSmartCoded : 0;
 
   description_.TakeMediaHeader(header_, has_audio);
   if (has_audio && frames.AudioCodec()) description_.Audio().codec = frames.AudioCodec();

@@ -7,6 +7,7 @@ namespace {
 
 constexpr uint8_t kPack = 0xBA;
 constexpr uint8_t kMap = 0xBC;
+constexpr uint32_t kMainVideo = 0xE0;
 constexpr size_t kNumberedPack = 20;
 constexpr size_t kLargestFrame = 2048000;
 
@@ -19,12 +20,6 @@ bool IsAudioPacket(uint32_t id) {
 
 bool BeginsWith(std::span<const uint8_t> data, std::initializer_list<uint8_t> bytes) {
   return data.size() >= bytes.size() && std::equal(bytes.begin(), bytes.end(), data.begin());
-}
-bool BeginsWithDelimiter(std::span<const uint8_t> data) {
-  return BeginsWith(data, {0, 0, 0, 1, 9}) || BeginsWith(data, {0, 0, 1, 9});
-}
-bool IsSmartP(std::span<const uint8_t> data) {
-  return BeginsWith(data, {0, 0, 0, 1, 0x41}) || BeginsWith(data, {0, 0, 0, 1, 2, 2});
 }
 
 }  // namespace
@@ -94,7 +89,8 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
     // Only B pictures come with neither priority nor alignment.
     constexpr uint8_t kPriorityAndAlignment = 0x0C;
     if (!(packet.data[6] & kPriorityAndAlignment)) unit_.type = kB;
-    if (is_smart_ && use_ == kIndex && IsSmartP(data)) unit_.type = kSmartP;
+    const bool is_main = payload.stream_id == kMainVideo;
+    if (is_smart_ && use_ == kIndex && is_main && RefersToKey(payload)) unit_.type = kSmartP;
     unit_.width = unit_.shown_width = maker.stream->width;
     unit_.height = unit_.shown_height = maker.stream->height;
     constexpr uint32_t kClipped = 4;
@@ -115,7 +111,7 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
     time_ = maker.program->maker.device.time;
     last_time_ = unit_.time;
   }
-  if (!maker.frame_end || (use_ == kIndex && BeginsWithDelimiter(data))) return;
+  if (!maker.frame_end) return;
 
   in_unit_ = false;
   unit_.number = frame_number_;
@@ -124,17 +120,28 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
     last_time_ = unit_.time;
   }
   unit_.device_time = time_;
-  if (has_pending_ && unit_.type == pending_.type && unit_.time == pending_.time) {
+  // Recorders may mark the end of each unit of a frame. Only the first one of a key frame comes behind a map.
+  const bool may_belong = use_ == kIndex ? unit_.IsVideo() : unit_.type == pending_.type;
+  if (has_pending_ && may_belong && unit_.time == pending_.time) {
     pending_.end = unit_.end;
+    if (unit_.type == kSmartP) pending_.type = kSmartP;
     return;
   }
   if (std::exchange(has_pending_, false)) Finish(pending_);
-  if (unit_.IsVideo() && unit_.type != kSmartP && IsSplit(CodecOfStreamType(payload.stream_type))) {
+  if (unit_.IsVideo() && IsSplit(CodecOfStreamType(payload.stream_type))) {
     pending_ = unit_;
     has_pending_ = true;
   } else {
     Finish(unit_);
   }
+}
+
+bool ProgramFrames::RefersToKey(const _MPEG2_DEMUX_OUTPUT_& payload) {
+  const std::span<const uint8_t> data(payload.data, payload.length);
+  if (!BeginsWith(data, {0, 0, 0, 1})) return false;
+  // What would bear it out is enciphered: the mark has to do.
+  if (payload.maker->scrambling) return zelvo::SmartFrameType(data, zelvo::StartCodes::kFourBytes) == kSmartRefersToKey;
+  return references_.RefersToKey(CodecOfStreamType(payload.stream_type), data);
 }
 
 void ProgramFrames::TakeOther(const MpegPackets::Packet& packet) {

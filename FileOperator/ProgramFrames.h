@@ -5,6 +5,7 @@
 #include "FileOperator/MpegPackets.h"
 #include "ZelvoFile.h"
 #include "common/MediaTypes.h"
+#include "demux/payload/SmartFrame.h"
 #include "demux/payload/VideoCodecInfo.h"
 
 // The frames of a program stream. In the recorders' own streams the packet headers tell where frames begin and what
@@ -51,6 +52,7 @@ class ProgramFrames {
  private:
   void TakePacket(const MpegPackets::Packet& packet);
   void TakeMakers(const MpegPackets::Packet& packet);
+  bool RefersToKey(const _MPEG2_DEMUX_OUTPUT_& payload);
   void TakeOther(const MpegPackets::Packet& packet);
   void EndOther();
   void FinishVideo(Frame frame, uint32_t codec, std::span<const uint8_t> data);
@@ -65,6 +67,7 @@ class ProgramFrames {
   std::deque<Frame> ready_;
   bool is_makers_ = false;
   bool is_smart_ = false;
+  zelvo::KeyReferences references_;
   std::optional<uint64_t> first_map_;
   uint32_t audio_codec_ = 0;
   MPEG2_ES_INFO audio_ = {};

@@ -106,7 +106,7 @@ struct RENDER_PARA {
   float frame_rate;
   _ZR_SYSTEMTIME time;
   uint32_t key_frame;
-  uint32_t reserved;
+  uint32_t sent_again;  // 1: a key frame for those that refer to it, not for the screen
   uint32_t container_frame_number;
   uint32_t b_picture_count;
   const uint8_t* watermark;

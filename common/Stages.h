@@ -89,7 +89,6 @@ struct ISource {
   virtual uint32_t ResetSourceBufFlag(int channel) = 0;
   virtual uint32_t RegisterSourceBufCB(uint32_t threshold, MP_SourceBufCB function, void* user) = 0;
   virtual uint32_t ReadData(_MP_DATA_* data, int channel) = 0;
-  virtual uint32_t SetFirstReadDataFlag(int flag, int channel) = 0;
   virtual uint32_t GetVideoResolution(uint32_t* width, uint32_t* height) = 0;
   virtual uint32_t ResetModual() = 0;
   virtual uint32_t BackPlayReadData() = 0;
@@ -98,7 +97,7 @@ struct ISource {
   virtual uint32_t GetNextKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position) = 0;
   virtual uint32_t GetPreviousKeyFrameNum(uint32_t frame, uint32_t* key_frame) = 0;
   virtual int GetSmartH264orH265Flag() = 0;
-  virtual uint32_t SetBigIPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) = 0;
+  // Gives the splitter the key frame that the picture at the position refers to, where there is one.
   virtual uint32_t SendBigIFrame() = 0;
   virtual uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user) = 0;
   virtual int IsFileSource() { return 0; }
@@ -111,11 +110,14 @@ struct ISource {
   virtual uint32_t SetRefValue(const uint8_t*, int) { return MP_E_NOT_SUPPORTED; }
 };
 
+constexpr uint32_t kReferenceOnly = 0xFFFFFFFE;
+
 // Cuts bytes into frames and pushes each with its record.
 struct ISplitter {
   virtual ~ISplitter() = default;
   // The splitter of a file that it reads itself gets the path as data; *remaining says which frame: 0 the next
-  // one, else the number of a video frame, the first being 1.
+  // one, else the number of a video frame, the first being 1. For any other kReferenceOnly says there that the data
+  // hold a key frame from elsewhere, which the next video frame refers to.
   virtual uint32_t SplitData(uint8_t* data, uint32_t length, uint32_t* remaining) = 0;
   virtual uint32_t SetSkipType(_MP_SKIP_TYPE_ type, int on) = 0;
   virtual uint32_t ResetSplit() = 0;
@@ -290,7 +292,6 @@ struct IRenderer {
     return MP_E_NOT_SUPPORTED;
   }
   virtual uint32_t SyncToAudio(int) { return MP_E_NOT_SUPPORTED; }
-  virtual uint32_t ResetFirstFrameFlag(int) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetLastSurface(uint8_t**, uint8_t**) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetSubVSurface(uint8_t**) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t RenderPrivateDataEx(uint32_t /*kind*/, uint32_t /*sub_kind*/, int /*on*/) {

@@ -7,7 +7,6 @@
 #include "common/StartCode.h"
 #include "demux/payload/AdtsHeader.h"
 #include "demux/payload/PrivateFrames.h"
-#include "demux/payload/SmartFrame.h"
 
 namespace {
 
@@ -362,7 +361,8 @@ uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
   if (out_.codec == kCodecPrivateH264 && frame.size() > kBlockFlags && frame[kBlockFlags] & kFields)
     video.interlaced = 1;
   video.frame_type = codec.frame_type;
-  video.video_flags = static_cast<uint16_t>(flags);
+  const bool is_smart = track.key_references.IsSmart(flags & kSmartStream, out_.codec, frame);
+  video.video_flags = static_cast<uint16_t>(is_smart ? flags : flags & ~kSmartStream);
   video.relative_time = Since(track.first_time, now);
   video.absolute_time = static_cast<uint32_t>(now);
   if (flags & kWithSmartTime) video.smart_time = TakeSmartTime(now - *track.first_time, video.frame_interval);

@@ -11,6 +11,7 @@
 #include "demux/mpeg2_demux/FrameFinder.h"
 #include "demux/mpeg2_demux/MPEG2Demux.h"
 #include "demux/payload/PayloadDecryption.h"
+#include "demux/payload/SmartFrame.h"
 
 // Frames of MPEG-2 program and transport streams: payloads of one stream and one time stamp. Nothing in most streams
 // says where a frame ends, so it is the next one that finishes it. In a program stream payloads follow each other; the
@@ -39,6 +40,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
     std::optional<uint32_t> first_number;
     VIDEO_CODEC_INFO codec = {};  // of the last key frame
     zelvo::DeviceClock clock;
+    zelvo::KeyReferences key_references;
   };
 
   // What the last payload of a frame said.

@@ -7,7 +7,6 @@
 #include "common/ByteReader.h"
 #include "demux/payload/AdtsHeader.h"
 #include "demux/payload/PrivateFrames.h"
-#include "demux/payload/SmartFrame.h"
 
 namespace {
 
@@ -323,7 +322,8 @@ void CIDMXRTPSplitter::GetVideoFrameInfo(Track* track, int64_t now, const VIDEO_
   }
   video.frame_type = codec.frame_type;
   video.relative_frame_number = track->frames++;
-  video.video_flags = static_cast<uint16_t>(flags);
+  const bool is_smart = track->key_references.IsSmart(flags & kSmartStream, out_.codec, frame);
+  video.video_flags = static_cast<uint16_t>(is_smart ? flags : flags & ~kSmartStream);
   video.relative_time = Since(track->first_time, now);
   video.absolute_time = static_cast<uint32_t>(now);
 }

@@ -9,6 +9,7 @@
 #include "demux/front_end/IDMXParser.h"
 #include "demux/front_end/StampClock.h"
 #include "demux/payload/PayloadDecryption.h"
+#include "demux/payload/SmartFrame.h"
 #include "demux/rtp_demux/RTPDemux.h"
 
 // Frames of an RTP session: payloads of one kind up to the one with the packet's marker. Parameter sets that were
@@ -53,6 +54,7 @@ class CIDMXRTPSplitter : public CIDMXParser {
     uint32_t frames = 0;
     VIDEO_CODEC_INFO codec = {};  // of the last key frame
     zelvo::DeviceClock clock;
+    zelvo::KeyReferences key_references;
 
     zelvo::StampClock audio_stamps;
     std::optional<int64_t> first_audio_time;

@@ -98,7 +98,7 @@ float ReadH264FrameRate(BitReader& bits) {
   return ticks == 0 ? 25.0f : static_cast<float>(scale / (2.0 * ticks));
 }
 
-void ReadH264Sps(Bytes unit, VIDEO_CODEC_INFO* info) {
+void ReadH264Sps(Bytes unit, VIDEO_CODEC_INFO* info, H264_COUNTING* counting = nullptr) {
   ParameterSet set(unit);
   BitReader bits = set.Bits();
   uint32_t profile = bits.Read(8);
@@ -116,9 +116,10 @@ void ReadH264Sps(Bytes unit, VIDEO_CODEC_INFO* info) {
   const uint64_t number_bits = uint64_t{bits.ReadUe()} + 4;
   uint32_t order_type = bits.ReadUe();
   if (order_type > 2) return;
-  if (order_type == 0) bits.ReadUe();
+  const uint32_t order_bits = order_type == 0 ? bits.ReadUe() + 4 : 0;
+  bool order_has_changes = false;
   if (order_type == 1) {
-    bits.Skip(1);
+    order_has_changes = !bits.Flag();
     bits.ReadSe();
     bits.ReadSe();
     uint32_t cycle = bits.ReadUe();
@@ -130,6 +131,8 @@ void ReadH264Sps(Bytes unit, VIDEO_CODEC_INFO* info) {
   uint64_t width = (uint64_t{bits.ReadUe()} + 1) * 16;
   uint64_t height = (uint64_t{bits.ReadUe()} + 1) * 16;
   bool frames_only = bits.Flag();
+  if (counting)
+    *counting = {static_cast<uint32_t>(number_bits), order_type, order_bits, order_has_changes, !frames_only};
   if (!frames_only) bits.Skip(1);
   bits.Skip(1);
   if (!bits.Ok() || !SetSize(width, frames_only ? height : 2 * height, info)) return;
@@ -372,6 +375,12 @@ uint32_t PrivateH264Info(Bytes data, VIDEO_CODEC_INFO* info) {
 }
 
 }  // namespace
+
+bool ReadH264Counting(Bytes unit, H264_COUNTING* counting) {
+  VIDEO_CODEC_INFO info = {};
+  if (!unit.empty()) ReadH264Sps(unit.subspan(1), &info, counting);
+  return info.frame_number_bits != 0 && counting->order_bits <= 16;
+}
 
 uint32_t H264FieldNumberBits(Bytes unit) {
   VIDEO_CODEC_INFO info = {};

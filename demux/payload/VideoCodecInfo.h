@@ -18,6 +18,17 @@ struct VIDEO_CODEC_INFO {
 };
 static_assert(sizeof(VIDEO_CODEC_INFO) == 16);
 
+// How H.264 tells pictures apart, in its slice headers.
+struct H264_COUNTING {
+  uint32_t number_bits;
+  uint32_t order_type;
+  uint32_t order_bits;     // type 0
+  bool order_has_changes;  // type 1
+  bool may_have_fields;
+};
+// By a sequence parameter set from its header byte on. False when it is damaged.
+bool ReadH264Counting(std::span<const uint8_t> unit, H264_COUNTING* counting);
+
 // The length of frame_num, by a sequence parameter set of H.264 from its header byte on. 0 for video without fields.
 uint32_t H264FieldNumberBits(std::span<const uint8_t> unit);
 

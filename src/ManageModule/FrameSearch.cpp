@@ -35,7 +35,7 @@ FrameSearch::FrameSearch(CSource& source, CSplitter& splitter, CDecoder& decoder
       show_(std::move(show)) {}
 
 uint32_t FrameSearch::Run() {
-  if (!options_.read_by_splitter) source_.SetFirstReadDataFlag(1, kChannelVideo);
+  if (const uint32_t result = source_.SendBigIFrame()) return result;
   while (!found_ && failure_ == MP_OK) {
     const uint32_t read = Read();
     if (read == MP_E_END_OF_DATA) {
@@ -55,7 +55,6 @@ void FrameSearch::ReadBeginning() {
   uint32_t frames = 0;
   bool heard = options_.read_by_splitter;  // its header tells of the sound
   const auto goes_on = [&] { return frames < (heard ? 1 : kMostFrames); };
-  if (!options_.read_by_splitter) source_.SetFirstReadDataFlag(0, kChannelVideo);
   while (goes_on() && Read() == MP_OK) {
     for (_MP_DATA_ frame = {}; goes_on() && Split(&frame) == MP_OK; frame = {}) {
       const uint32_t channel = splitter_.PulledChannel(kChannelVideo);
@@ -83,7 +82,6 @@ uint32_t FrameSearch::Read() {
     return reads_ == 0 ? MP_E_END_OF_DATA : MP_OK;
   }
   if (result != MP_OK) return result;
-  if (reads_ == 0 && !options_.read_by_splitter) source_.SetFirstReadDataFlag(0, kChannelVideo);
   ++reads_;
   consumed_ = 0;
   data_ = data;
@@ -167,7 +165,7 @@ void FrameSearch::Decode(_MP_DATA_& frame) {
 // The decoder's output is up to three pictures, one behind the other, with the description of the first.
 void FrameSearch::TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type) {
   RENDER_PARA description = *static_cast<const RENDER_PARA*>(decoded.info);
-  if (!decoded.data) return;
+  if (!decoded.data || description.sent_again) return;
   const bool surface = description.type == kRenderSurface;
   const uint64_t size = surface ? decoded.length : uint64_t{description.width} * description.height * 3 / 2;
   if (size == 0 && !surface) {
@@ -212,7 +210,7 @@ bool FrameSearch::TakeByDecodeType(const std::vector<Picture>& pictures, uint32_
   if (options_.decode_type == kKeyFrames) {
     bool shown = true;
     if (options_.smart) {
-      shown = (aim_.type != MP_POS_FRAME || distance <= 0) && !(options_.reverse && first.smart_frame_type == 1);
+      shown = aim_.type != MP_POS_FRAME || distance <= 0;
     } else if (options_.reverse && !options_.read_by_splitter) {
       shown = first.key_frame && distance <= 0;
     }

@@ -122,7 +122,6 @@ class CRenderer final : public CModuleStage<IRenderer, RendererSettings>, public
   uint32_t GetOneFrameNeedDisplay();
   uint32_t ClearHandNode(uint32_t channel);
   uint32_t ResetModule(uint32_t channel);
-  uint32_t ResetFirstFrameFlag(uint32_t channel, int flag);
   uint32_t SetDisplayMode(int mode, uint32_t channel);
   uint32_t SetStreamMode(int mode);
   uint32_t SetDecodeEngine(uint32_t engine);

@@ -153,10 +153,6 @@ uint32_t CSource::ReadData(_MP_DATA_* data, uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &ISource::ReadData, data, static_cast<int>(channel));
 }
 
-uint32_t CSource::SetFirstReadDataFlag(int flag, uint32_t channel) {
-  return Forward(channel, MP_E_ORDER, &ISource::SetFirstReadDataFlag, flag, static_cast<int>(channel));
-}
-
 uint32_t CSource::ClearBuffer(uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &ISource::ClearBuffer, static_cast<int>(channel));
 }
@@ -237,10 +233,6 @@ uint32_t CSource::BackPlayReadData(uint32_t channel) {
 int CSource::GetSmartH264orH265Flag(uint32_t channel) {
   const ModulePtr module = ModuleAt(channel);
   return module ? module->GetSmartH264orH265Flag() : 0;
-}
-
-uint32_t CSource::SetBigIPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
-  return Forward(0, MP_E_ORDER, &ISource::SetBigIPosition, type, position);
 }
 
 uint32_t CSource::SendBigIFrame() {

@@ -29,7 +29,6 @@ class CSource final : public CModuleStage<ISource, SourceSettings>, public ISour
   uint32_t OutputData(uint32_t channel);
   uint32_t InputData(const _MP_STREAM_DATA_* data, uint32_t channel);
   uint32_t ReadData(_MP_DATA_* data, uint32_t channel);
-  uint32_t SetFirstReadDataFlag(int flag, uint32_t channel);
   uint32_t ClearBuffer(uint32_t channel);
   uint32_t ResetSourceBufFlag(uint32_t channel);
   uint32_t ResetModule(uint32_t channel);
@@ -58,7 +57,6 @@ class CSource final : public CModuleStage<ISource, SourceSettings>, public ISour
 
   // Smart-coded files, whose key frames may need an earlier reference frame
   int GetSmartH264orH265Flag(uint32_t channel);
-  uint32_t SetBigIPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position);
   uint32_t SendBigIFrame();
 
   uint32_t RegisterFileIndexCB(MP_FileIndexCB function, void* user);

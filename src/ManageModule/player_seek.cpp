@@ -146,10 +146,6 @@ uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSea
   if (!still.IsHeld()) return MP_E_ORDER;
   ReadBeginning();
   if (const uint32_t result = PrePosition(type, position)) return result;
-  if (source_->HasFileIndex() && source_->GetSmartH264orH265Flag(kChannelVideo) == 1) {
-    // The search gets the reference frame first.
-    if (const uint32_t result = source_->SetBigIPosition(type, position)) return result;
-  }
   const uint32_t shown = ProcessSetPosition(aim);
   const uint32_t result = PostPosition();
   return shown != MP_OK ? shown : result;

@@ -162,10 +162,7 @@ void CMPManager::EndPlay() {
   decoder_->ResetDecode(kChannelSubVideo);
   ExitReadDataThread();
   ClearBuffer();
-  for (uint32_t channel = 0; channel < kStageChannels; ++channel) {
-    renderer_->ClearHandNode(channel);
-    renderer_->ResetFirstFrameFlag(channel, 1);
-  }
+  for (uint32_t channel = 0; channel < kStageChannels; ++channel) renderer_->ClearHandNode(channel);
   if (IsReadBySplitter()) {
     for (uint32_t channel = 0; channel < kStageChannels; ++channel) splitter_->ResetModule(channel);
   }

@@ -81,10 +81,6 @@ uint32_t CRenderer::ResetModule(uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &IRenderer::ResetModual);
 }
 
-uint32_t CRenderer::ResetFirstFrameFlag(uint32_t channel, int flag) {
-  return Forward(channel, MP_E_ORDER, &IRenderer::ResetFirstFrameFlag, flag);
-}
-
 uint32_t CRenderer::SetListDecodeEngine(uint32_t engine, uint32_t channel) {
   return Forward(channel, MP_E_PARAMETER, &IRenderer::SetListDecodeEngine, engine);
 }

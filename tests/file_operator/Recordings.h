@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/StartCode.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
@@ -47,6 +48,21 @@ inline ByteString RecorderPicture(const writers::ElementaryFrame& picture, uint3
   return Pack(
       picture, index, start,
       writers::WriteProgramMap(writers::DeviceDescriptors(info), {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}}));
+}
+// Each unit in a packet of its own.
+inline ByteString RecorderUnits(const writers::ElementaryFrame& picture, uint32_t index, Start start) {
+  const std::span<const uint8_t> data(picture.data);
+  const auto next_unit = [&](size_t at) {
+    const size_t code = zelvo::FindStartCode(data, at);
+    return code > 0 && code < data.size() && data[code - 1] == 0 ? code - 1 : code;
+  };
+  ByteString out;
+  for (size_t at = 0, end; at < data.size(); at = end) {
+    end = next_unit(at + 4);
+    const ByteString unit(data.begin() + static_cast<ptrdiff_t>(at), data.begin() + static_cast<ptrdiff_t>(end));
+    out.Add(RecorderPicture({unit, at == 0 ? picture.type : 'P'}, index, start));
+  }
+  return out;
 }
 inline ByteString OtherPicture(const writers::ElementaryFrame& picture, uint32_t index, Start start) {
   return Pack(picture, index, start, writers::WriteProgramMap({}, {{0x1B, 0xE0, 0, {}}}));

@@ -79,6 +79,7 @@ TEST(FileIndex, KnowsWhatTheRecordersWrote) {
   };
   for (const Case& c : {Case{"own format", OwnPicture, OwnHeader(), {500, 6400}, 500, 523, 0},
                         Case{"program stream", RecorderPicture, {}, {100, 900000}, 100, 123, 0},
+                        Case{"program stream by units", RecorderUnits, {}, {100, 900000}, 100, 123, 0},
                         Case{"clock that starts over", RecorderPicture, {}, {100, (1ull << 33) - 36000}, 100, 123, 0},
                         Case{"other program stream", OtherPicture, {}, {100, 900000}, 0xFFFFFFFF, 0xFFFFFFFF, 1}}) {
     SCOPED_TRACE(c.name);
@@ -186,35 +187,48 @@ TEST(FileIndex, CountsBPicturesOfRecorders) {
 }
 
 // Smart coding has P pictures that need the last key frame only. Between key frames the device's time is carried on.
+// Other video may be marked as such, and have pictures with the same unit headers.
 TEST(FileIndex, ListsPicturesThatNeedOnlyAKeyFrame) {
+  const struct {
+    const char* video;
+    std::vector<size_t> keys;
+    std::vector<size_t> others;
+    uint32_t end;
+  } cases[] = {{"player/smart.264", {0, 30}, {6, 12, 18, 24, 36, 42, 48}, 660},
+               {"demux/h264.264", {0, 8, 16}, {}, 180}};
   writers::MakerInfo info;  // on 28 February 2024, 100 ms before midnight
   info.smart = true;
   const ByteString map =
       writers::WriteProgramMap(writers::DeviceDescriptors(info), {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}});
-  ByteString bytes;
-  std::vector<size_t> starts;
-  for (const auto& picture : writers::ReadElementaryStream(kData + "demux/h264.264")) {
-    starts.push_back(bytes.size());
-    bytes.Add(Pack(picture, uint32_t(starts.size()), {0, 0}, map));
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.video);
+    ByteString bytes;
+    std::vector<size_t> starts;
+    for (const auto& picture : writers::ReadElementaryStream(kData + c.video)) {
+      starts.push_back(bytes.size());
+      bytes.Add(Pack(picture, uint32_t(starts.size()), {0, 0}, map));
+    }
+    const TemporaryFile file(bytes);
+    Analysis analysis(file.Path());
+    const FILEANA_VIDEO_INFO& video = *analysis.Info().video[0];
+    EXPECT_EQ(video.flags, 4u);
+    EXPECT_EQ(video.absolute_end->day, 29);
+    EXPECT_EQ(video.absolute_end->hour, 0);
+    EXPECT_EQ(video.absolute_end->millisecond, c.end);
+    ASSERT_EQ(analysis.Index().size(), c.keys.size() + c.others.size());
+    FILEANA_KEYFRAME_NODE node{};
+    FILEOP_GetFileIndex(analysis.Handle(), &node, nullptr);
+    size_t key = 0;
+    for (const FILEANA_KEYFRAME_NODE* at = &node; at; at = at->next) {
+      const size_t i = at->frame_number;
+      const bool is_key = std::ranges::count(c.keys, i);
+      EXPECT_TRUE(is_key || std::ranges::count(c.others, i)) << i;
+      if (is_key) key = i;
+      EXPECT_EQ(at->file_position, starts[i]);
+      EXPECT_EQ(at->reference, is_key ? 0 : (starts[key + 1] - starts[key]) << 8 | 1);
+      EXPECT_EQ(at->reference_distance, starts[i] - starts[key]);
+    }
   }
-  const TemporaryFile file(bytes);
-  Analysis analysis(file.Path());
-  const FILEANA_VIDEO_INFO& video = *analysis.Info().video[0];
-  EXPECT_EQ(video.flags, 4u);
-  EXPECT_EQ(video.absolute_end->day, 29);
-  EXPECT_EQ(video.absolute_end->hour, 0);
-  EXPECT_EQ(video.absolute_end->millisecond, 180);
-  ASSERT_EQ(analysis.Index().size(), starts.size());
-  FILEANA_KEYFRAME_NODE node{};
-  FILEOP_GetFileIndex(analysis.Handle(), &node, nullptr);
-  size_t i = 0;
-  for (const FILEANA_KEYFRAME_NODE* at = &node; at; at = at->next, ++i) {
-    const size_t key = i / 8 * 8;
-    EXPECT_EQ(at->file_position, starts[i]);
-    EXPECT_EQ(at->reference, i == key ? 0 : (starts[key + 1] - starts[key]) << 8 | 1);
-    EXPECT_EQ(at->reference_distance, starts[i] - starts[key]);
-  }
-  EXPECT_EQ(i, starts.size());
 }
 
 // S: sure to be a key frame. d: an I picture that later ones may refer past, D: one with headers.

@@ -72,7 +72,6 @@ struct FakeSource : ISource, Recorder {
     return Note("RegisterSourceBufCB", threshold);
   }
   uint32_t ReadData(_MP_DATA_*, int) override { return Note("ReadData"); }
-  uint32_t SetFirstReadDataFlag(int flag, int) override { return Note("SetFirstReadDataFlag", flag); }
   uint32_t GetVideoResolution(uint32_t*, uint32_t*) override { return Note("GetVideoResolution"); }
   uint32_t ResetModual() override { return Note("ResetModual"); }
   uint32_t BackPlayReadData() override { return Note("BackPlayReadData"); }
@@ -87,7 +86,6 @@ struct FakeSource : ISource, Recorder {
   }
   uint32_t GetPreviousKeyFrameNum(uint32_t frame, uint32_t*) override { return Note("GetPreviousKeyFrameNum", frame); }
   int GetSmartH264orH265Flag() override { return 0; }
-  uint32_t SetBigIPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_) override { return Note("SetBigIPosition", type); }
   uint32_t SendBigIFrame() override { return Note("SendBigIFrame"); }
   uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB, void*) override { return Note("RegisterRunTimeInfoCB"); }
   int IsFileSource() override { return is_file; }

@@ -37,7 +37,6 @@ class ToySource final : public FakeSource {
   }
   int HasFileIndex() override { return is_file && toy_.is.has_index; }
   int GetSmartH264orH265Flag() override { return toy_.is.smart; }
-  uint32_t SetBigIPosition(_MP_POS_TYPE_, _MP_POS_INFO_) override { return HasFileIndex() ? MP_OK : MP_E_ORDER; }
 
   uint32_t OutputData(int) override {
     std::unique_lock lock(mutex_);

@@ -89,6 +89,7 @@ std::vector<ByteString> Camera::Pieces() const {
     const uint32_t time = kStart + (first_number + frame.place) * kFrame;
     info.second = frame.place / 25;
     info.millisecond = frame.place % 25 * 40;
+    info.smart = smart && frame.place < plain_from;
     // In the private profile B pictures are announced, and numbered like the picture that they belong to.
     const uint32_t announced = info.b_pictures;
     const bool grouped = codec == kCodecPrivateH264 && frame.type == 'B';

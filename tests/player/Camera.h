@@ -26,7 +26,8 @@ struct Camera {
   uint32_t height = 288;
   uint16_t codec = 0x100;
   bool smart = false;
-  uint32_t encryption = 0;  // of the video as it is given: 1 three rounds, 2 ten
+  uint32_t plain_from = UINT32_MAX;  // the picture at which smart coding is switched off
+  uint32_t encryption = 0;           // of the video as it is given: 1 three rounds, 2 ten
   // Of the picture at a place in the order of display.
   std::function<std::vector<PrivateFrame>(uint32_t place)> private_frames = {};
   bool private_frames_first = false;

@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include "common/MediaTypes.h"
 #include "tests/player/Camera.h"
 #include "tests/player/Recording.h"
 #include "tests/writers/Cipher.h"
@@ -42,11 +43,6 @@ Numbers Range(int first, int last) {
   return numbers;
 }
 
-Numbers Without(Numbers numbers, int number) {
-  std::erase(numbers, number);
-  return numbers;
-}
-
 std::vector<writers::ElementaryFrame> Video(const std::string& name) {
   return writers::ReadElementaryStream(TEST_DATA_DIR "/player/" + name + ".264");
 }
@@ -71,6 +67,16 @@ Camera EncipheringCamera(Way way, uint32_t encryption) {
   return camera;
 }
 
+ByteString IndexOf(const char* path) {
+  Player player;
+  EXPECT_TRUE(player.OpenIndexed(path));
+  unsigned size = 0;
+  Zelvo_GetRefValue(player.Port(), nullptr, &size);
+  ByteString index(size);
+  EXPECT_TRUE(Zelvo_GetRefValue(player.Port(), index.data(), &size));
+  return index;
+}
+
 // An application that knows the pictures of a video, and notes what it is shown and told.
 class Viewer {
  public:
@@ -81,10 +87,19 @@ class Viewer {
     std::vector<std::string> told;
   };
 
-  Viewer(const std::string& video, Camera camera, Way way)
+  enum Index { kBuilt, kKept, kMissing };  // of a file; one that was kept is handed in
+  Viewer(const std::string& video, Camera camera, Way way, Index with = kBuilt)
       : expected_(ExpectedPictures(video)), camera_(std::move(camera)) {
     if (way.is_file) file_.emplace(camera_.File());
-    EXPECT_TRUE(file_ ? player_.OpenIndexed(file_->Path()) : camera_.Open(player_, 1));
+    if (with == kBuilt) {
+      EXPECT_TRUE(file_ ? player_.OpenIndexed(file_->Path()) : camera_.Open(player_, 1));
+    } else {
+      EXPECT_TRUE(Zelvo_OpenFile(Port(), file_->Path()));
+    }
+    if (with == kKept) {
+      ByteString index = IndexOf(file_->Path());
+      EXPECT_TRUE(Zelvo_SetRefValue(Port(), index.data(), static_cast<unsigned>(index.size())));
+    }
     // A steady clock shows every picture, also on a busy machine.
     Zelvo_SetDisplayMode(Port(), 0);
     Zelvo_SetDisplayInnerCB(Port(), OnPicture, this);
@@ -141,6 +156,9 @@ class Viewer {
   }
   Seen PlayBackwards() {
     return UntilEnd([this] { return Zelvo_ReversePlay(Port()); });
+  }
+  Seen PlayBackwardsFast() {
+    return UntilEnd([this] { return Zelvo_ReversePlay(Port()) && Zelvo_Fast(Port()) && Zelvo_Fast(Port()); });
   }
 
  private:
@@ -338,21 +356,88 @@ TEST(Cameras, TheSecondVideoStreamStaysOffTheScreen) {
   EXPECT_EQ(viewer.PlayBackwards().pictures, Range(39, 0));
 }
 
-// Its key frames, 0 and 30, may lie long before what is asked for. So the one with which play begins isn't shown,
-// and none in reverse play.
+// The key frame that a picture refers to may lie long before it.
 TEST(Cameras, SmartCodedFilesAreSoughtAndPlayedBackwards) {
-  for (const Way way : {kProgramFile, kTransportFile}) {
-    SCOPED_TRACE(way.name);
-    Viewer viewer("smart", {.format = way.format, .video = Video("smart"), .width = 96, .height = 64, .smart = true},
-                  way);
-    EXPECT_EQ(viewer.PlayAll().pictures, Range(1, 49));
-    for (const int picture : {13, 0, 27, 44}) {
-      EXPECT_EQ(viewer.Seek(static_cast<unsigned>(picture)).pictures, Numbers{picture});
-    }
-    for (int i = 0; i < 3; ++i) ASSERT_TRUE(Zelvo_OneByOneBack(viewer.Port()));
-    EXPECT_EQ(viewer.Take().pictures, Range(43, 41));
-    EXPECT_EQ(viewer.PlayBackwards().pictures, Without(Range(40, 1), 30));
+  Camera smart = {.video = Video("smart"), .width = 96, .height = 64, .smart = true};
+  Camera without_gaps = smart;
+  for (auto& frame : without_gaps.video) {
+    constexpr size_t kPermission = 9;  // the byte of the parameter set that permits gaps in the frame numbers
+    if (frame.type == 'I') frame.data[kPermission] &= 0xF7;
   }
+  Camera switched_off = smart;
+  switched_off.plain_from = 30;
+  Camera hevc = smart;
+  hevc.codec = kCodecHevc;
+  hevc.video = writers::ReadElementaryStream(TEST_DATA_DIR "/player/smart_hevc.265");
+  const struct {
+    const char* name;
+    const char* video;
+    const Camera& camera;
+    std::vector<Way> ways;
+  } cases[] = {{"smart", "smart", smart, {kProgramFile, kTransportFile}},
+               {"without gaps", "smart", without_gaps, {kProgramFile, kTransportFile}},
+               {"switched off midway", "smart", switched_off, {kProgramFile}},
+               {"H.265", "smart_hevc", hevc, {kProgramFile}},
+               {"marked falsely", "plain", {.video = Video("plain"), .smart = true}, {kProgramFile}}};
+  for (const auto& c : cases) {
+    for (const Way way : c.ways) {
+      for (const Viewer::Index index : {Viewer::kBuilt, Viewer::kKept}) {
+        SCOPED_TRACE(std::string(c.name) + ", " + way.name + (index == Viewer::kKept ? ", its index handed in" : ""));
+        Camera camera = c.camera;
+        camera.format = way.format;
+        Viewer viewer(c.video, camera, way, index);
+        EXPECT_EQ(viewer.PlayFast().pictures, Range(0, 49));
+        for (const int picture : {13, 0, 27, 44}) {
+          EXPECT_EQ(viewer.Seek(static_cast<unsigned>(picture)).pictures, Numbers{picture});
+        }
+        for (int i = 0; i < 3; ++i) ASSERT_TRUE(Zelvo_OneByOneBack(viewer.Port()));
+        EXPECT_EQ(viewer.Take().pictures, Range(43, 41));
+        EXPECT_EQ(viewer.PlayBackwardsFast().pictures, Range(40, 0));
+      }
+    }
+  }
+}
+
+// Such an index was made when every mark of smart coding was believed. The file's key frames are those of every twelfth
+// picture.
+TEST(Cameras, AnIndexThatListsOrdinaryPicturesLeadsToTheirKeyFrames) {
+  const Camera camera = {.video = Video("plain"), .smart = true};
+  ByteString index;
+  uint64_t position = camera.Header().size();
+  uint32_t number = 0;
+  for (const ByteString& picture : camera.Pieces()) {
+    index.Little(position, 8).Little(number * 40, 4).Little(number, 4).Fill(0, 28);
+    position += picture.size();
+    ++number;
+  }
+  const writers::TemporaryFile file(camera.File());
+  Player player;
+  ASSERT_TRUE(Zelvo_OpenFile(player.Port(), file.Path()));
+  ASSERT_TRUE(Zelvo_SetRefValue(player.Port(), index.data(), static_cast<unsigned>(index.size())));
+  player.Watch();
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr) && Zelvo_Pause(player.Port(), 1));
+  player.TakeShown();
+  const std::vector<uint32_t> expected = ExpectedPictures("plain");
+  for (const unsigned picture : {23u, 40u, 6u}) {
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(player.Port(), picture));
+    const auto shown = player.TakeShown();
+    ASSERT_EQ(shown.size(), 1u);
+    EXPECT_EQ(shown[0].checksum, expected[picture]);
+  }
+}
+
+// As while the index of a long file is still being built. Behind a fifth of the file, picture 12 refers to a key frame.
+TEST(Cameras, SmartCodedFilesAreSoughtWithoutAnIndex) {
+  const Camera camera = {.video = Video("smart"), .width = 96, .height = 64, .smart = true};
+  Viewer viewer("smart", camera, kProgramFile, Viewer::kMissing);
+  ASSERT_TRUE(Zelvo_Play(viewer.Port(), nullptr));
+  viewer.Take(1);
+  ASSERT_TRUE(Zelvo_Pause(viewer.Port(), 1));
+  viewer.Take();
+  EXPECT_TRUE(Zelvo_SetPlayPos(viewer.Port(), 0.2f));
+  EXPECT_EQ(viewer.Take().pictures, Numbers{12});
+  ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()));
+  EXPECT_EQ(viewer.Take().pictures, Numbers{13});
 }
 
 // Key frames are the highest layer of this video, the B pictures that nothing refers to its lowest.

@@ -347,13 +347,12 @@ TEST_F(FileSource, SendsTheFrameThatASmartKeyFrameNeeds) {
   // It announces more than the file holds.
   analysis.AddKey(at, 40, 1, 0x600000 << 8 | 1, static_cast<uint32_t>(reference.size()));
   ASSERT_EQ(Open(), MP_OK);
-  EXPECT_EQ(source->SendBigIFrame(), MP_E_PARAMETER);
-  ASSERT_EQ(source->SetBigIPosition(MP_POS_FRAME, Number(1)), MP_OK);
+  ASSERT_EQ(source->SetPosition(MP_POS_FRAME, Number(1)), MP_OK);
   ASSERT_EQ(source->SendBigIFrame(), MP_OK);
   EXPECT_EQ(stage.units.at(0), "reference");
   // One that needs none has nothing to send.
   stage.units.clear();
-  ASSERT_EQ(source->SetBigIPosition(MP_POS_FRAME, Number(0)), MP_OK);
+  ASSERT_EQ(source->SetPosition(MP_POS_FRAME, Number(0)), MP_OK);
   EXPECT_EQ(source->SendBigIFrame(), MP_OK);
   EXPECT_TRUE(stage.units.empty());
 }

@@ -192,26 +192,33 @@ TEST(Splitter, SessionsOfTwoVideosAreToldApartBySource) {
   }
 }
 
-// The decoder gets the key frame before each frame that refers to it, when a smart stream is played backwards.
+// The decoder gets the key frame before each frame that refers to it, when a smart stream is played backwards. R: it is
+// sent again. Other streams may be marked as smart, too.
 TEST(Splitter, RepeatsTheKeyFrameOfSmartStreams) {
-  const ByteString key = Pictures()[0].data;
-  const ByteString refers = ByteString{0, 0, 0, 1, 0x41, 0x9A}.Fill(0x55, 50);
-  const ByteString ordinary = ByteString{0, 0, 0, 1, 0x21, 0x9A}.Fill(0x55, 50);
-  const auto sizes = [&](uint32_t kind) {
+  const struct {
+    const char* video;
+    uint32_t kind;
+    std::string pushed;
+  } cases[] = {
+      {"player/smart.264", 4, "IPPPPPRPP"}, {"player/smart.264", 2, "IPPPPPPP"}, {"demux/h264.264", 4, "IPPPPPPP"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.video);
     writers::MakerInfo info;
     info.smart = true;
     SplitterStage stage(kFormatProgramStream);
     EXPECT_EQ(stage.splitter->SetAimFrameTime(3, 0, 0), MP_E_NOT_SUPPORTED);
-    EXPECT_EQ(stage.splitter->SetAimFrameTime(kind, 0, 0), MP_OK);
+    EXPECT_EQ(stage.splitter->SetAimFrameTime(c.kind, 0, 0), MP_OK);
     Program program(info);
-    program.Add(0xE0, key).Add(0xE0, ordinary).Add(0xE0, refers).Add(0xE0, ordinary);
+    auto pictures = writers::ReadElementaryStream(std::string(TEST_DATA_DIR "/") + c.video);
+    pictures.resize(9);
+    for (const auto& picture : pictures) program.Add(0xE0, picture.data);
     stage.Push(program.Take());
-    std::vector<size_t> pushed;
-    for (const auto& frame : stage.frames) pushed.push_back(frame.data.size());
-    return pushed;
-  };
-  EXPECT_EQ(sizes(4), (std::vector<size_t>{key.size(), 56, key.size(), 56}));
-  EXPECT_EQ(sizes(2), (std::vector<size_t>{key.size(), 56, 56}));
+    std::string pushed;
+    for (const auto& frame : stage.frames) {
+      pushed += frame.video.frame.sent_again ? 'R' : frame.video.frame_type == kFrameI ? 'I' : 'P';
+    }
+    EXPECT_EQ(pushed, c.pushed);
+  }
 }
 
 TEST(Splitter, GivesFramesOneByOneToWhoPulls) {

@@ -51,7 +51,6 @@ class CVideoDisplay final : public IRenderer {
   uint32_t InputData(uint8_t* data, uint32_t length, void* description) override;
   uint32_t DirectPlay(uint8_t* data, uint32_t length, RENDER_PARA* description) override;
   uint32_t ClearHandNode() override;
-  uint32_t ResetFirstFrameFlag(int flag) override;
   uint32_t NotifyUseBacSample(int on) override;
   uint32_t PushRemainData() override;
   uint32_t SetMotionFlowType(uint32_t mode) override;
@@ -258,13 +257,10 @@ class CVideoDisplay final : public IRenderer {
   uint32_t motion_flow_ = 0;
   uint32_t opengl_layer_ = 0;
   uint32_t frame_interval_ = 0;  // ms, of the picture that came last
-  bool first_frame_ = true;
   bool remake_hardware_display_ = true;
 
   struct Reverse {
     bool on = false;
-    bool started = false;
-    bool group_marked = false;
     uint32_t gathered_to = 0;  // time of the picture that came last
     uint32_t skip_shift = 0;   // of 2^n frames one is kept
     uint32_t offered = 0;      // pictures of the group so far; not every file numbers them

@@ -7,11 +7,7 @@
 
 namespace {
 
-constexpr uint32_t kReverseDelivery = 4;    // in the video flags: a picture of reverse play
 constexpr uint32_t kLatestAnalysis = 1000;  // ms that analysis data may lag behind the pictures and still be shown
-
-// In the smart frame type of pictures that come in reverse play: where their group begins.
-enum GroupCode : uint32_t { kGroupStart = 1, kGroupKey = 2, kGroupPicture = 3 };
 
 // Whoever reads a picture reads all of its samples.
 bool IsWhole(const RENDER_PARA& frame, uint32_t length) {
@@ -38,21 +34,7 @@ uint32_t CVideoDisplay::QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA
   if (!data && length == 0 && decode_engine_ == kHardware) return MP_OK;
   // The second video stream is drawn together with the first, which only surfaces can be.
   if (frame.type == kRenderYv12 && frame.stream_index == 1) return MP_OK;
-  const bool is_reverse = (frame.video_flags & kReverseDelivery) != 0;
-  if (first_frame_) {
-    first_frame_ = false;
-    if (is_reverse && !reverse_.on) return MP_OK;
-  }
-  if (is_reverse && reverse_.on) {
-    const uint32_t code = frame.smart_frame_type;
-    if (code == kGroupStart) {
-      reverse_.started = true;
-      reverse_.group_marked = false;
-    }
-    if (!reverse_.started || code == kGroupStart) return MP_OK;
-    if (code == kGroupKey && !reverse_.group_marked) frame.key_frame = 1;
-    if (code == kGroupKey || code == kGroupPicture) reverse_.group_marked = true;
-  }
+  if (frame.sent_again) return MP_OK;
   if (frame.type != kRenderSurface && frame.type != kRenderYv12) return MP_E_PARAMETER;
   if (frame.type == kRenderYv12 && (length == 0 || (data && !IsWhole(frame, length)))) return MP_E_PARAMETER;
   decode_engine_ = frame.type == kRenderSurface ? kHardware : kSoftware;
@@ -223,15 +205,8 @@ uint32_t CVideoDisplay::ClearHandNode() {
   return MP_OK;
 }
 
-uint32_t CVideoDisplay::ResetFirstFrameFlag(int flag) {
-  CMPLock lock(main_mutex_);
-  first_frame_ = flag != 0;
-  return MP_OK;
-}
-
 uint32_t CVideoDisplay::NotifyUseBacSample(int on) {
   CMPLock lock(main_mutex_);
-  if (reverse_.on != (on != 0)) reverse_.started = reverse_.group_marked = false;
   reverse_.on = on != 0;
   if (!reverse_.on && queues_[kReverse]) {
     queues_[kReverse]->ClearBufferList();

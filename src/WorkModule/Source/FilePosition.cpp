@@ -64,8 +64,10 @@ uint32_t CFileSource::SetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
   if (type == MP_POS_RATIO) {
     const double ratio = position.ratio;
     if (ratio != ratio) return MP_E_PARAMETER;
-    const auto place = static_cast<uint64_t>(std::clamp(ratio, 0.0, 1.0) * static_cast<double>(file_size_));
-    return SeekTo(std::max(place, data_start_));
+    auto place = static_cast<uint64_t>(std::clamp(ratio, 0.0, 1.0) * static_cast<double>(file_size_));
+    place = std::max(place, data_start_);
+    if (const uint32_t result = MoveToStart(&place)) return result;
+    return SeekTo(place);
   }
   if (!HasFileIndex()) return type <= MP_POS_FRAME && position.number == 0 ? SeekTo(data_start_) : uint32_t{MP_E_ORDER};
   Index index;
@@ -73,11 +75,11 @@ uint32_t CFileSource::SetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
   if (type > MP_POS_FRAME) return MP_E_PARAMETER;
   const bool is_lost = type == MP_POS_TIME && IsClockSetBack();
   if (is_lost && position.number != 0) return MP_E_NOT_SUPPORTED;
-  const size_t i = is_lost ? 0 : FindKeyFrame(*index, type, position.number);
-  const KeyFrame& key = (*index)[i];
+  size_t i = is_lost ? 0 : FindKeyFrame(*index, type, position.number);
+  const KeyFrame key = StartAt(index, &i);
   sought_frame_ = key.frame_number;
   SetBackPlayStartFrame(type, key.Value(type));
-  if (is_smart_) LoadReference(key);
+  if (const uint32_t result = LoadReference(key)) return result;
   return SeekTo(key.position);
 }
 
@@ -110,12 +112,10 @@ uint32_t CFileSource::BackPlayReadData() {
   CCycleBuf* const buffer = Buffer();
   if (!buffer) return MP_E_NO_MEMORY;
   if (reverse_.group_done) {
-    if (const uint32_t result = StartGroup(*index)) return result;
-    if (is_smart_) {
-      lock.unlock();
-      if (const uint32_t result = SendBigIFrame()) return result;
-      lock.lock();
-    }
+    if (const uint32_t result = StartGroup(index)) return result;
+    lock.unlock();
+    SendBigIFrame();
+    lock.lock();
   }
   const Delivery done = ReadOn(lock, *buffer);
   if (done.emptied) return done.result;
@@ -125,7 +125,8 @@ uint32_t CFileSource::BackPlayReadData() {
 }
 
 // Groups are played forwards, each before the one that was played last. The renderer turns them around.
-uint32_t CFileSource::StartGroup(const KeyFrames& keys) {
+uint32_t CFileSource::StartGroup(const Index& index) {
+  const KeyFrames& keys = *index;
   if (!reverse_.started) {
     // From the first picture on there is nothing before.
     const auto first = static_cast<int32_t>(keys.front().Value(reverse_.type));
@@ -138,11 +139,12 @@ uint32_t CFileSource::StartGroup(const KeyFrames& keys) {
   while (reverse_.groups_left > 0 && keys[reverse_.groups_left - 1].position == keys[i].position) {
     --reverse_.groups_left;
   }
-  if (is_smart_) {
-    if (const uint32_t result = LoadReference(keys[i])) return result;
-  }
-  if (const uint32_t result = SeekTo(keys[i].position)) return result;
-  reverse_.group_left = GroupLength(keys, i, file_size_);
+  size_t first = i;
+  const KeyFrame start = StartAt(index, &first);
+  reverse_.groups_left = std::min(reverse_.groups_left, first);
+  if (const uint32_t result = LoadReference(start)) return result;
+  if (const uint32_t result = SeekTo(start.position)) return result;
+  reverse_.group_left = GroupLength(keys, i, file_size_) + keys[i].position - start.position;
   reverse_.group_done = false;
   return MP_OK;
 }
@@ -179,10 +181,19 @@ uint32_t CFileSource::MPEG4BackPlayReadData(const KeyFrames& keys) {
   return result == MP_E_ORDER ? result : uint32_t{MP_OK};
 }
 
+// The last place up to that of an entry from which the file can be decoded.
+KeyFrame CFileSource::StartAt(const Index& index, size_t* i) {
+  {
+    std::lock_guard lock(index_mutex_);
+    if (!index_was_kept_ || system_format_ != kFormatProgramStream) return (*index)[*i];
+  }
+  if (!starts_) starts_ = std::make_unique<SmartStarts>(path_, index);
+  return starts_->Find(i);
+}
+
 // Smart-coded video: the key frame may need one from long before.
 uint32_t CFileSource::LoadReference(const KeyFrame& key) {
   reference_.clear();
-  reference_known_ = true;
   if ((key.reference & 0xFF) == 0) return MP_OK;
   const uint64_t position = key.position - (key.reference_distance <= key.position ? key.reference_distance : 0);
   try {
@@ -199,38 +210,32 @@ uint32_t CFileSource::LoadReference(const KeyFrame& key) {
   return MP_OK;
 }
 
-uint32_t CFileSource::SetBigIPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
-  CMPLock lock(mutex_);
-  if (!file_ || type > MP_POS_FRAME) return MP_E_PARAMETER;
-  if (!HasFileIndex()) return MP_E_ORDER;
+// Smart-coded video can be decoded from few places on, and mostly only with a key frame from in front of them.
+uint32_t CFileSource::MoveToStart(uint64_t* place) {
+  reference_.clear();
+  if (!is_smart_) return MP_OK;
+  std::optional<KeyFrame> start;
   Index index;
-  if (const uint32_t result = GetFileIndexByFP(&index)) return result;
-  const KeyFrames& keys = *index;
-  if (type != MP_POS_RATIO) {
-    const KeyFrame& key = keys[FindKeyFrame(keys, type, position.number)];
-    if (type == MP_POS_FRAME) SetBackPlayStartFrame(type, key.frame_number);
-    return LoadReference(key);
+  if (GetFileIndexByFP(&index) != MP_OK) {
+    start = SmartStarts(path_, nullptr).FindBehind(*place);
+  } else if (auto next = std::ranges::lower_bound(*index, *place, {}, &KeyFrame::position); next != index->end()) {
+    size_t i = static_cast<size_t>(next - index->begin());
+    start = StartAt(index, &i);
   }
-  const double place = position.ratio * static_cast<double>(file_size_);
-  const auto behind = std::find_if(keys.begin() + 1, keys.end(),
-                                   [=](const KeyFrame& key) { return static_cast<double>(key.position) > place; });
-  return LoadReference(behind[-1]);
+  if (!start) return MP_OK;
+  *place = start->position;
+  return LoadReference(*start);
 }
 
 uint32_t CFileSource::SendBigIFrame() {
   std::vector<uint8_t> reference;
   {
     CMPLock lock(mutex_);
-    if (!reference_known_) return MP_E_PARAMETER;
     reference.swap(reference_);
   }
-  // The splitter takes it frame by frame.
-  for (uint32_t left = static_cast<uint32_t>(reference.size()); left > 0;) {
-    const uint32_t before = left;
-    stage_->DoOutput(channel_, reference.data() + reference.size() - before, before, &left);
-    if (left >= before) break;
-  }
-  return MP_OK;
+  if (reference.empty()) return MP_OK;
+  uint32_t use = kReferenceOnly;
+  return stage_->DoOutput(channel_, reference.data(), static_cast<uint32_t>(reference.size()), &use);
 }
 
 // What the questions below share: an open file, an index, and the key frame at or before a value.
@@ -310,7 +315,9 @@ uint32_t CFileSource::SetRefValue(const uint8_t* data, int length) {
   try {
     auto keys = std::make_shared<KeyFrames>();
     if (!LoadIndex({data, static_cast<size_t>(length)}, file_size_, keys.get())) return MP_E_PARAMETER;
+    if (system_format_ == kFormatProgramStream) DropReordered(keys.get());
     index_ = std::move(keys);
+    index_was_kept_ = true;
   } catch (const std::bad_alloc&) {
     return MP_E_NO_MEMORY;
   }

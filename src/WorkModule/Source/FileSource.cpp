@@ -76,6 +76,7 @@ uint32_t CFileSource::Close() {
     analysis = std::exchange(analysis_, nullptr);
     description_ = {};
     index_.reset();
+    index_was_kept_ = false;
     index_state_ = IndexState::kNone;
   }
   // Waits for the thread that builds the index, which may be calling us.
@@ -87,11 +88,11 @@ uint32_t CFileSource::Close() {
   buffer_ = nullptr;
   header_ = {};
   header_delivered_ = end_of_file_ = false;
-  need_read_ = first_read_ = true;
+  need_read_ = true;
   sought_frame_ = 0;
   reverse_ = {};
   reference_ = {};
-  reference_known_ = false;
+  starts_.reset();
   system_format_ = kFormatNone;
   is_smart_ = false;
   return MP_OK;
@@ -326,12 +327,6 @@ uint32_t CFileSource::ReadData(_MP_DATA_* data, int channel) {
     return MP_OK;
   }
   CCycleBuf* const buffer = file_ ? Buffer() : nullptr;
-  const auto* request = data ? static_cast<const PullRequest*>(data->info) : nullptr;
-  if (first_read_ && is_smart_ && request && request->action == PullRequest::kRead && buffer && channel == 0) {
-    data->data = reference_.data();
-    data->length = static_cast<uint32_t>(reference_.size());
-    return MP_OK;
-  }
   // It goes first, also when a search comes before the first push: behind file data it would lie in the middle of them.
   if (buffer && !std::exchange(header_delivered_, true)) {
     if (const uint32_t result = buffer->InputData(header_.data(), static_cast<uint32_t>(header_.size()))) return result;
@@ -340,12 +335,6 @@ uint32_t CFileSource::ReadData(_MP_DATA_* data, int channel) {
     if (buffer->GetAvailableBufSize() == 0) MakeRoom(*buffer);
     return Fill(*buffer);
   });
-}
-
-uint32_t CFileSource::SetFirstReadDataFlag(int flag, int) {
-  CMPLock lock(mutex_);
-  first_read_ = flag != 0;
-  return MP_OK;
 }
 
 uint32_t CFileSource::ClearBuffer(int channel) {

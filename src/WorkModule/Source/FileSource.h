@@ -12,6 +12,7 @@
 #include "common/Stages.h"
 #include "src/WorkModule/Source/BufferDelivery.h"
 #include "src/WorkModule/Source/KeyFrameIndex.h"
+#include "src/WorkModule/Source/SmartStarts.h"
 
 // The source of a recorded file. It hands the splitter the file's bytes, or, where the splitter reads the file
 // itself (MP4 and AVI), the path. File analysis describes the file and, when the application wants to be told,
@@ -33,7 +34,6 @@ class CFileSource final : public ISource {
   // Delivery
   uint32_t OutputData(int channel) override;
   uint32_t ReadData(_MP_DATA_* data, int channel) override;
-  uint32_t SetFirstReadDataFlag(int flag, int channel) override;
   uint32_t InputData(const _MP_STREAM_DATA_*, int) override { return MP_E_NOT_SUPPORTED; }
   uint32_t ClearBuffer(int channel) override;
   uint32_t SetBufferValue(_MP_BUFFER_ kind, uint32_t value) override;
@@ -47,7 +47,6 @@ class CFileSource final : public ISource {
   uint32_t GetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_& position) override;
   uint32_t SetBackPlayStartFrame(_MP_POS_TYPE_ type, uint32_t value) override;
   uint32_t BackPlayReadData() override;
-  uint32_t SetBigIPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) override;
   uint32_t SendBigIFrame() override;
 
   // Index. It may be asked from any thread, the one that builds it included.
@@ -113,9 +112,11 @@ class CFileSource final : public ISource {
 
   uint32_t SeekTo(uint64_t position);
   uint32_t LastFrame();
-  uint32_t StartGroup(const KeyFrames& keys);
+  uint32_t StartGroup(const Index& index);
   uint32_t MPEG4BackPlayReadData(const KeyFrames& keys);
+  KeyFrame StartAt(const Index& index, size_t* i);
   uint32_t LoadReference(const KeyFrame& key);
+  uint32_t MoveToStart(uint64_t* place);
 
   ISourceStage* const stage_;
   const int channel_;
@@ -135,11 +136,10 @@ class CFileSource final : public ISource {
   bool header_delivered_ = false;
   bool need_read_ = true;
   bool end_of_file_ = false;
-  bool first_read_ = true;
   uint32_t sought_frame_ = 0;
   ReversePlay reverse_;
-  std::vector<uint8_t> reference_;  // the frame that a smart-coded key frame needs; empty when it needs none
-  bool reference_known_ = false;
+  std::vector<uint8_t> reference_;       // the frame that a smart-coded key frame needs; empty when it needs none
+  std::unique_ptr<SmartStarts> starts_;  // for an index that the application kept
 
   // Guards what file analysis writes, and is taken behind the other.
   std::mutex index_mutex_;
@@ -147,6 +147,7 @@ class CFileSource final : public ISource {
   Description description_;
   IndexState index_state_ = IndexState::kNone;
   Index index_;
+  bool index_was_kept_ = false;  // by the application
   MP_FileIndexCB file_index_ = nullptr;
   void* file_index_user_ = nullptr;
 };

@@ -1,8 +1,10 @@
 #include "src/WorkModule/Source/KeyFrameIndex.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "common/ByteReader.h"
+#include "common/MediaTypes.h"
 
 KeyFrames CopyIndex(const FILEANA_KEYFRAME_NODE& first, uint32_t count) {
   KeyFrames keys;
@@ -76,4 +78,13 @@ bool LoadIndex(std::span<const uint8_t> from, uint64_t file_size, KeyFrames* key
     keys->push_back(key);
   }
   return true;
+}
+
+void DropReordered(KeyFrames* keys) {
+  std::optional<uint32_t> latest;
+  std::erase_if(*keys, [&](const KeyFrame& key) {
+    if (latest && IsEarlier(key.time_stamp, *latest) && *latest - key.time_stamp < kMostReordered) return true;
+    latest = key.time_stamp;
+    return false;
+  });
 }

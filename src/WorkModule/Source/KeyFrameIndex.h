@@ -40,3 +40,6 @@ constexpr uint32_t kStoredKeyFrameEx = 60;  // with length and reference
 void StoreIndex(const KeyFrames& keys, uint32_t record_size, std::span<uint8_t> to);
 // False when its positions don't fit the file. What is stored may come from anywhere.
 bool LoadIndex(std::span<const uint8_t> from, uint64_t file_size, KeyFrames* keys);
+// Time goes on from key frame to key frame. Where an entry is shown a little before the last one, the recording was
+// indexed as smart-coded without being so.
+void DropReordered(KeyFrames* keys);

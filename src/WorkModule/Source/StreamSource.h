@@ -30,7 +30,6 @@ class CStreamSource final : public ISource {
   // The position of a stream is the application's business.
   uint32_t SetPosition(_MP_POS_TYPE_, _MP_POS_INFO_) override { return MP_OK; }
   uint32_t GetPosition(_MP_POS_TYPE_, _MP_POS_INFO_&) override { return MP_E_NOT_SUPPORTED; }
-  uint32_t SetFirstReadDataFlag(int, int) override { return MP_OK; }
   uint32_t RegisterFileIndexCB(MP_FileIndexCB, void*) override { return MP_E_NOT_SUPPORTED; }
   uint32_t GetVideoResolution(uint32_t*, uint32_t*) override { return MP_E_NOT_SUPPORTED; }
   uint32_t BackPlayReadData() override { return MP_E_NOT_SUPPORTED; }
@@ -39,7 +38,6 @@ class CStreamSource final : public ISource {
   uint32_t GetNextKeyFramePos(_MP_POS_TYPE_, uint32_t, MP_FRAME_POS*) override { return MP_E_NOT_SUPPORTED; }
   uint32_t GetPreviousKeyFrameNum(uint32_t, uint32_t*) override { return MP_E_NOT_SUPPORTED; }
   int GetSmartH264orH265Flag() override { return 0; }
-  uint32_t SetBigIPosition(_MP_POS_TYPE_, _MP_POS_INFO_) override { return MP_E_NOT_SUPPORTED; }
   uint32_t SendBigIFrame() override { return MP_E_NOT_SUPPORTED; }
   uint32_t SetBackPlayStartFrame(_MP_POS_TYPE_, uint32_t) override { return MP_E_NOT_SUPPORTED; }
 

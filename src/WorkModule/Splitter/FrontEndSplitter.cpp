@@ -1,5 +1,7 @@
 #include "src/WorkModule/Splitter/FrontEndSplitter.h"
 
+#include <utility>
+
 #include "demux/payload/PrivateFrames.h"
 
 CFrontEndSplitter::~CFrontEndSplitter() {
@@ -102,10 +104,10 @@ void CFrontEndSplitter::DescribePrivate() {
 
 uint32_t CFrontEndSplitter::SplitData(uint8_t* data, uint32_t length, uint32_t* remaining) {
   if (!data) return MP_E_PARAMETER;
-  *remaining = length;
+  const bool is_reference = std::exchange(*remaining, length) == kReferenceOnly;
   if (length == 0) return MP_E_NEED_MORE_DATA;
   if (const uint32_t result = Prepare()) return result;
-  return TakeFrame(data, length, remaining);
+  return is_reference ? TakeReference(data, length) : TakeFrame(data, length, remaining);
 }
 
 uint32_t CFrontEndSplitter::OutPutLastFrame() {

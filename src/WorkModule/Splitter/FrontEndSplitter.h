@@ -37,11 +37,14 @@ class CFrontEndSplitter : public CBaseSplitter {
   void DestroyFrontEnd();
   // 0 for the main video.
   virtual uint32_t StreamIndexOf(const _IDMX_FRMAE_INFO&) const { return 0; }
+  // Keeps the key frame in the data for the next frame, which refers to it.
+  virtual uint32_t TakeReference(uint8_t* /*data*/, uint32_t /*length*/) { return MP_E_NOT_SUPPORTED; }
   // Tells the application of the frame that was taken last.
   virtual void Report() = 0;
   // Frames of sound or private data that the application alone gets, or nobody.
   virtual bool IsKeptFromDecoder() const { return false; }
   virtual uint32_t PushVideo() { return PushFrame(kChannelVideo, &video_); }
+  uint32_t TakeFrame(uint8_t* data, uint32_t length, uint32_t* remaining);
   uint32_t PushFrame(StageChannel pin, void* record) {
     return Push(pin, frame_.codec, frame_.data, frame_.length, record);
   }
@@ -59,7 +62,6 @@ class CFrontEndSplitter : public CBaseSplitter {
 
  private:
   uint32_t Prepare();
-  uint32_t TakeFrame(uint8_t* data, uint32_t length, uint32_t* remaining);
   void DescribeVideo();
   void DescribeAudio();
   void DescribePrivate();

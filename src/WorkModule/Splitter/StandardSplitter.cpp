@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "demux/payload/PrivateFrames.h"
 #include "demux/payload/SmartFrame.h"
@@ -75,7 +76,6 @@ uint32_t CStandardSplitter::InputDataToList() {
 uint32_t CStandardSplitter::SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra) {
   if (kind != kAimForward && kind != kAimReverse) return MP_E_NOT_SUPPORTED;
   reverse_ = kind == kAimReverse;
-  big_i_sent_ = false;
   return CFrontEndSplitter::SetAimFrameTime(kind, value, extra);
 }
 
@@ -87,15 +87,14 @@ bool CStandardSplitter::IsSmart() {
 uint32_t CStandardSplitter::PushVideo() {
   if (stream_index_ > 1) return MP_OK;
   if (stream_index_ == 1) return PushFrame(kChannelSubVideo, &video_);
-  if (IsSmart() && reverse_ && list_path_) {
-    if (video_.frame_type == kFrameI) {
-      FillupBigIFrame(&video_, frame_.data, frame_.length);
-      big_i_sent_ = true;
-    } else {
-      uint32_t type = 0;
-      if (big_i_sent_) CheckSmartFrameType(frame_.data, frame_.length, &type);
-      if (!big_i_sent_ || type == kSmartRefersToKey) RepeatBigIFrame();
-    }
+  if (std::exchange(reference_due_, false)) RepeatBigIFrame();
+  if (reverse_ && list_path_) {
+    uint32_t type = 0;
+    if (IsSmart()) CheckSmartFrameType(frame_.data, frame_.length, &type);
+    if (video_.frame_type == kFrameI) FillupBigIFrame(&video_, frame_.data, frame_.length);
+    // Earlier pictures refer to another one.
+    const bool is_behind = IsEarlier(big_i_record_.frame.time_stamp, video_.frame.time_stamp);
+    if (type == kSmartRefersToKey && is_behind) RepeatBigIFrame();
   }
   return PushFrame(kChannelVideo, &video_);
 }
@@ -104,7 +103,38 @@ void CStandardSplitter::RepeatBigIFrame() {
   if (big_i_.empty()) return;
   VIDEO_DEC_PARA record = big_i_record_;
   Push(kChannelVideo, frame_.codec, big_i_.data(), static_cast<uint32_t>(big_i_.size()), &record);
-  big_i_sent_ = true;
+}
+
+uint32_t CStandardSplitter::TakeReference(uint8_t* data, uint32_t length) {
+  uint32_t left = length;
+  const auto take = [&] {
+    if (left == 0) return TakeFrame(nullptr, kIdmxEndOfData, &left);
+    return TakeFrame(data + length - left, left, &left);
+  };
+  // It may be known to be whole only at the end.
+  for (bool ended = false; !ended;) {
+    ended = left == 0;
+    while (take() == MP_OK) {
+      if (frame_.kind != kIdmxVideo || stream_index_ != 0 || video_.frame_type != kFrameI) continue;
+      reference_due_ = FillupBigIFrame(&video_, frame_.data, frame_.length) == MP_OK;
+      return reference_due_ ? uint32_t{MP_OK} : uint32_t{MP_E_NO_MEMORY};
+    }
+    left = 0;
+  }
+  return MP_E_SPLIT;
+}
+
+uint32_t CStandardSplitter::SplitData(_MP_DATA_* in, _MP_DATA_* out) {
+  if (!in || !out || !in->info || !std::exchange(reference_due_, false)) return CFrontEndSplitter::SplitData(in, out);
+  *static_cast<uint32_t*>(in->info) = 0;
+  video_ = big_i_record_;
+  *out = {big_i_.data(), static_cast<uint32_t>(big_i_.size()), &video_};
+  return MP_OK;
+}
+
+uint32_t CStandardSplitter::ResetSplit() {
+  reference_due_ = false;
+  return CFrontEndSplitter::ResetSplit();
 }
 
 uint32_t CStandardSplitter::CheckSmartFrameType(const uint8_t* data, uint32_t length, uint32_t* type) {
@@ -125,11 +155,12 @@ uint32_t CStandardSplitter::FillupBigIFrame(const VIDEO_DEC_PARA* record, const 
   }
   big_i_.assign(data, data + size);
   big_i_record_ = *record;
+  big_i_record_.frame.sent_again = 1;
   return MP_OK;
 }
 
 uint32_t CStandardSplitter::ResetModual() {
-  smart_ = reverse_ = list_path_ = big_i_sent_ = false;
+  smart_ = reverse_ = list_path_ = reference_due_ = false;
   big_i_.clear();
   told_video_ = told_audio_ = 0;
   return CFrontEndSplitter::ResetModual();

@@ -18,6 +18,9 @@ class CStandardSplitter : public CFrontEndSplitter {
   // kind 2: forward play follows, 4: reverse play.
   uint32_t SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra) override;
   uint32_t GetChanIndex(uint32_t* index) override;
+  using CFrontEndSplitter::SplitData;
+  uint32_t SplitData(_MP_DATA_* in, _MP_DATA_* out) override;
+  uint32_t ResetSplit() override;
   uint32_t ResetModual() override;
 
   // type: 3 for a P frame that refers to the key frame, 2 for another one; untouched with MP_E_PARAMETER for
@@ -33,6 +36,7 @@ class CStandardSplitter : public CFrontEndSplitter {
   void ReportEncryption();
   bool IsKeptFromDecoder() const override;
   uint32_t PushVideo() override;
+  uint32_t TakeReference(uint8_t* data, uint32_t length) override;
   void RepeatBigIFrame();
   // Once a frame has said so, for good.
   bool IsSmart();
@@ -44,7 +48,7 @@ class CStandardSplitter : public CFrontEndSplitter {
   std::atomic<bool> smart_ = false;
   bool reverse_ = false;
   bool list_path_ = false;
-  bool big_i_sent_ = false;
+  bool reference_due_ = false;  // the key frame below goes before the next frame
   std::vector<uint8_t> big_i_;
   VIDEO_DEC_PARA big_i_record_ = {};
 };

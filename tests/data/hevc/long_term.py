@@ -97,24 +97,29 @@ def run(command, data=None):
     return subprocess.run(command.split(), input=data, stdout=subprocess.PIPE, check=True).stdout
 
 
-source = run(f'ffmpeg -v error -f lavfi -i testsrc2=s={WIDTH}x{HEIGHT} -frames:v {2 * GROUP} -f yuv4mpegpipe -')
-stream = run(f'x265 --y4m - --log-level error --no-progress --no-info --crf 36 --bframes 0 --ref 1 --keyint {GROUP} '
-             '--no-scenecut --no-open-gop --no-temporal-mvp --no-wpp --no-weightp --no-sao -o -', source)
-decode = 'ffmpeg -v error -f hevc -i - -fps_mode passthrough -f rawvideo -'
-pictures = run(decode, stream)
-for kind in 'low_bits', 'key':
-    out = b''
-    for unit in stream.split(b'\0\0\1')[1:]:
-        unit = unit.rstrip(b'\0')
-        if unit[0] >> 1 == 33:
-            unit, low_bits = sequence_set(unit)
-        elif unit[0] >> 1 == 1:
-            unit = p_slice(unit, low_bits, kind)
-        out += b'\0\0\0\1' + unit
-    assert run(decode, out) == pictures, kind
-    open(f'{sys.argv[1]}/long_term_{kind}.265', 'wb').write(out)
-size = WIDTH * HEIGHT * 3 // 2
-for kind in 'low_bits', 'key':
-    with open(f'{sys.argv[1]}/long_term_{kind}.md5', 'w') as sums:
-        for at in range(0, len(pictures), size):
-            print(hashlib.md5(pictures[at:at + size]).hexdigest(), file=sums)
+def main():
+    source = run(f'ffmpeg -v error -f lavfi -i testsrc2=s={WIDTH}x{HEIGHT} -frames:v {2 * GROUP} -f yuv4mpegpipe -')
+    stream = run(f'x265 --y4m - --log-level error --no-progress --no-info --crf 36 --bframes 0 --ref 1 --keyint {GROUP} '
+                 '--no-scenecut --no-open-gop --no-temporal-mvp --no-wpp --no-weightp --no-sao -o -', source)
+    decode = 'ffmpeg -v error -f hevc -i - -fps_mode passthrough -f rawvideo -'
+    pictures = run(decode, stream)
+    for kind in 'low_bits', 'key':
+        out = b''
+        for unit in stream.split(b'\0\0\1')[1:]:
+            unit = unit.rstrip(b'\0')
+            if unit[0] >> 1 == 33:
+                unit, low_bits = sequence_set(unit)
+            elif unit[0] >> 1 == 1:
+                unit = p_slice(unit, low_bits, kind)
+            out += b'\0\0\0\1' + unit
+        assert run(decode, out) == pictures, kind
+        open(f'{sys.argv[1]}/long_term_{kind}.265', 'wb').write(out)
+    size = WIDTH * HEIGHT * 3 // 2
+    for kind in 'low_bits', 'key':
+        with open(f'{sys.argv[1]}/long_term_{kind}.md5', 'w') as sums:
+            for at in range(0, len(pictures), size):
+                print(hashlib.md5(pictures[at:at + size]).hexdigest(), file=sums)
+
+
+if __name__ == '__main__':
+    main()

@@ -83,3 +83,5 @@ tone mp3 -c:a libmp3lame -b:a 16k -write_xing 0 -id3v2_version 0
 pictures ../demux/h264.264 h264
 ./smart.py
 pictures smart.264 smart
+./smart_hevc.py
+pictures smart_hevc.265 smart_hevc
