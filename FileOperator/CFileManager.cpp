@@ -73,7 +73,10 @@ uint32_t CFileManager::FindClip(const CLIP_INFO& clip, FILEANA_KEYFRAME_NODE* fi
   };
   const bool is_found =
       source_->WaitForIndex() && find(clip.start, first) == kFileOk && find(clip.end, last) == kFileOk;
-  return is_found ? kFileOk : kFileFailed;
+  if (!is_found) return kFileFailed;
+  // A clip stands alone: it begins with the key frame that a smart-coded picture refers to.
+  first->file_position -= first->reference_distance;
+  return kFileOk;
 }
 
 uint32_t CFileManager::GetClip(const char* path, const CLIP_INFO* clip, const char* output) {

@@ -166,6 +166,26 @@ TEST(Clips, OfTransportStreamsPlay) {
   EXPECT_EQ(again.Index().size(), 1u);
 }
 
+// Picture 42 refers to key frame 30, and could begin a group.
+TEST(Clips, OfSmartCodingBeginWithTheirKeyFrame) {
+  writers::MakerInfo info;
+  info.smart = true;
+  const ByteString map =
+      writers::WriteProgramMap(writers::DeviceDescriptors(info), {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}});
+  ByteString bytes;
+  size_t key = 0;
+  const auto pictures = writers::ReadElementaryStream(kData + "player/smart.264");
+  for (uint32_t i = 0; i < pictures.size(); ++i) {
+    if (pictures[i].type == 'I') key = bytes.size();
+    bytes.Add(Pack(pictures[i], i, {0, 0}, map));
+  }
+  const TemporaryFile source(bytes);
+  const TemporaryFile output((ByteString()));
+  const CLIP_INFO clip = {43 * 40, 9999};
+  EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &clip, output.Path()), 0u);
+  EXPECT_TRUE(WithoutHeader(output.Path()) == ByteString(bytes.begin() + static_cast<ptrdiff_t>(key), bytes.end()));
+}
+
 TEST(Merging, GoesOnWithNumbersAndTimes) {
   for (const Format& format : Formats()) {
     SCOPED_TRACE(format.name);
