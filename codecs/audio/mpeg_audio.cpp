@@ -58,6 +58,18 @@ bool check_header(const uint8_t* data, MPAUDDEC_PARAM* param) {
   return true;
 }
 
+// Common encoders give a single channel of layer II more than the 192 kbit/s that the standard has for it, which libmad
+// refuses. Above that the rate changes nothing but the length, and that is known with the header.
+bool DecodeFrame(mad_frame* frame, mad_stream* stream) {
+  constexpr unsigned long kMostForOne = 192000;
+  mad_header& header = frame->header;
+  if (mad_header_decode(&header, stream) != 0) return false;
+  if (header.layer == MAD_LAYER_II && header.mode == MAD_MODE_SINGLE_CHANNEL) {
+    header.bitrate = std::min(header.bitrate, kMostForOne);
+  }
+  return mad_frame_decode(frame, stream) == 0;
+}
+
 }  // namespace
 
 uint32_t MPAUDDEC_GetParam(MPAUDDEC_PARAM* param, const uint8_t* data, uint32_t length) {
@@ -104,7 +116,7 @@ uint32_t VEK_MPAUDDEC_Decode(void* decoder, _AUDIO_DECODER_PROCESS_PARAM_STRU* f
   auto passed = [&] {
     return stream.next_frame ? static_cast<uint32_t>(stream.next_frame - frame->input) : frame->input_length;
   };
-  while (mad_frame_decode(&decoded, &stream) != 0) {
+  while (!DecodeFrame(&decoded, &stream)) {
     frame->consumed = passed();
     if (MAD_RECOVERABLE(stream.error)) continue;
     return stream.error == MAD_ERROR_BUFLEN ? uint32_t{kAudioShortInput} : 0u;

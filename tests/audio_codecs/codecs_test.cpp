@@ -65,8 +65,9 @@ TEST(AudioCodecs, AgreeWithOthers) {
   const Case cases[] = {{"mono8.aac", 0x2001, 8000, 1, 1},     {"mono16.aac", 0x2001, 16000, 1, 1},
                         {"stereo44.aac", 0x2001, 44100, 2, 1}, {"stereo48.aac", 0x2001, 48000, 2, 1},
                         {"stereo96.aac", 0x2001, 96000, 2, 1}, {"stereo32.aac", 0x2001, 32000, 2, 1},
-                        {"mono.mp2", 0x2000, 16000, 1, 2},     {"stereo.mp2", 0x2000, 48000, 2, 2},
-                        {"mono.mp3", 0x2000, 22050, 1, 2},     {"stereo.mp3", 0x2000, 44100, 2, 2}};
+                        {"mono.mp2", 0x2000, 16000, 1, 2},     {"mono_dense.mp2", 0x2000, 48000, 1, 2},
+                        {"stereo.mp2", 0x2000, 48000, 2, 2},   {"mono.mp3", 0x2000, 22050, 1, 2},
+                        {"stereo.mp3", 0x2000, 44100, 2, 2}};
   for (const Case& c : cases) {
     const Bytes data = ReadData(c.name);
     const Samples expected = ToSamples(ReadData(std::string(c.name) + ".pcm"));

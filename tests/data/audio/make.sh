@@ -21,6 +21,7 @@ encode stereo48.aac 48000 2 -c:a aac -b:a 64k -aac_pns 0 -aac_tns 1
 encode stereo96.aac 96000 2 -c:a aac -b:a 128k -aac_pns 0
 encode stereo32.aac 32000 2 -c:a aac -b:a 24k -aac_pns 0
 encode mono.mp2 16000 1 -c:a mp2 -b:a 32k
+encode mono_dense.mp2 48000 1 -c:a mp2 -b:a 256k -t 0.1
 encode stereo.mp2 48000 2 -c:a mp2 -b:a 128k
 encode mono.mp3 22050 1 -c:a libmp3lame -b:a 32k -write_xing 0 -id3v2_version 0
 encode stereo.mp3 44100 2 -c:a libmp3lame -b:a 96k -write_xing 0 -id3v2_version 0
