@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ZR_VDecode/CodecNature.h"
 #include "ZR_VDecode/Deinterlacer.h"
 #include "ZR_VDecode/StreamHeaders.h"
 #include "ZR_VDecode/ThreadedDecoder.h"
@@ -7,6 +8,17 @@
 // H.264.
 class CAVC264Decoder final : public ThreadedDecoder {
  public:
+  static constexpr CodecNature kNature = {.is_threaded = true,
+                                          .waits_in_place = true,
+                                          .two_threads_from = 2100001,
+                                          .four_threads_from = 4900001,
+                                          .two_threads_from_rate = 55,
+                                          .height_step = 16,
+                                          .has_layers = true,
+                                          .has_block_header = true,
+                                          .hardware_kind = 1,
+                                          .hardware_takes_b_pictures = false};
+
   explicit CAVC264Decoder(const AvcLibrary& library);
   ~CAVC264Decoder() override { Destroy(); }
 

@@ -1,11 +1,15 @@
 #pragma once
 
+#include "ZR_VDecode/CodecNature.h"
 #include "ZR_VDecode/StreamHeaders.h"
 #include "ZR_VDecode/ThreadedDecoder.h"
 
 // HEVC. Pictures of more than 8 bits come out with 8.
 class ROZAR265Udiruvu final : public ThreadedDecoder {
  public:
+  static constexpr CodecNature kNature = {
+      .is_threaded = true, .two_threads_from = 2000001, .four_threads_from = 4900001, .hardware_kind = 2};
+
   explicit ROZAR265Udiruvu(const HevcLibrary& library);
   ~ROZAR265Udiruvu() override { Destroy(); }
 

@@ -5,6 +5,7 @@
 #include "ZR_CrossPlatformLib/ZR_Memory.h"
 #include "ZR_VDecode/AnchorOrder.h"
 #include "ZR_VDecode/CodecLibraries.h"
+#include "ZR_VDecode/CodecNature.h"
 #include "ZR_VDecode/Deinterlacer.h"
 #include "ZR_VDecode/IVBaseDecoder.h"
 #include "ZR_VDecode/StreamHeaders.h"
@@ -50,6 +51,8 @@ class SynchronousDecoder : public IVBaseDecoder {
 // H.264 of the maker's own profile: frames of up to three pictures.
 class CVEK264Decoder final : public SynchronousDecoder {
  public:
+  static constexpr CodecNature kNature = {.has_groups = true};
+
   explicit CVEK264Decoder(const PrivateH264Library& library) : library_(library) {}
   int32_t CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_*) override;
   int32_t InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) override;
@@ -83,6 +86,8 @@ class CMPEG2Decoder final : public SynchronousDecoder {
 
 class CMPEG4Decoder final : public SynchronousDecoder {
  public:
+  static constexpr CodecNature kNature = {.has_block_header = true};
+
   explicit CMPEG4Decoder(const Mpeg4Library& library);
   _ZR_VDEC_FRAME_INFO_STR_ InspectFrame(std::span<const uint8_t> frame) const override;
   int32_t CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) override;
@@ -112,6 +117,8 @@ class CMPEG4Decoder final : public SynchronousDecoder {
 
 class CMJPEGDecoder final : public SynchronousDecoder {
  public:
+  static constexpr CodecNature kNature = {.tells_size = true};
+
   explicit CMJPEGDecoder(const JpegLibrary& library) : library_(library) {}
   int32_t CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) override;
   int32_t InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) override;
@@ -127,6 +134,8 @@ class CMJPEGDecoder final : public SynchronousDecoder {
 
 class CSVACDecoder final : public SynchronousDecoder {
  public:
+  static constexpr CodecNature kNature = {.is_spoilt_by_damage = true};
+
   explicit CSVACDecoder(const SvacLibrary& library) : library_(library) {}
   int32_t CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) override;
   int32_t InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) override;

@@ -9,8 +9,8 @@
 #include "ZelvoPlayer.h"
 #include "common/MediaHeader.h"
 #include "common/MediaTypes.h"
+#include "common/Shared.h"
 #include "src/ManageModule/FrameSearch.h"
-#include "src/ManageModule/Shared.h"
 
 class CDecoder;
 class CHandleMutex;

@@ -7,6 +7,7 @@
 #include "common/Sanitizers.h"
 #include "tests/player/Camera.h"
 #include "tests/player/Clips.h"
+#include "tests/writers/TemporaryFile.h"
 
 namespace {
 
@@ -79,11 +80,80 @@ ByteString Unit(uint8_t header, std::string bits) {
 }
 
 // An H.264 key frame 8192 samples wide, with five reference frames: one macroblock, then skips up to the last but one.
+std::vector<ByteString> UnitsThatFail(uint32_t rows) {
+  const std::string size = Ue(511) + Ue(rows - 1);
+  return {Unit(0x67, "010011010000000000011110" + Ue(0) + Ue(0) + Ue(2) + Ue(5) + "0" + size + "1100"),
+          Unit(0x68, "1100111000111000"), Unit(0x61, Ue(0) + Ue(2) + "1000001" + Ue(3) + "111"),
+          Unit(0x61, Ue(1) + Ue(0) + "100000001" + Ue(512 * rows - 2))};
+}
+
 ByteString FailsAtItsEnd(uint32_t rows) {
-  return Unit(0x67, "010011010000000000011110" + Ue(0) + Ue(0) + Ue(2) + Ue(5) + "0" + Ue(511) + Ue(rows - 1) + "1100")
-      .Add(Unit(0x68, "1100111000111000"))
-      .Add(Unit(0x61, Ue(0) + Ue(2) + "1000001" + Ue(3) + "111"))
-      .Add(Unit(0x61, Ue(1) + Ue(0) + "100000001" + Ue(512 * rows - 2)));
+  ByteString frame;
+  for (const ByteString& unit : UnitsThatFail(rows)) frame.Add(unit);
+  return frame;
+}
+
+// With as much padding as makes it worth decoding.
+const ByteString kPadding = ByteString{0, 0, 0, 1, 0x0C}.Fill(0xFF, 2275);
+
+ByteString Box(const char* name, const ByteString& body) {
+  return ByteString().Big(body.size() + 8, 4).Add(ByteString(name, name + 4)).Add(body);
+}
+
+// All samples are the same bytes.
+ByteString SharedSamples(uint32_t count) {
+  const std::vector<ByteString> units = UnitsThatFail(272);
+  ByteString sample;
+  for (const ByteString& unit : {units[2], units[3], kPadding}) {
+    sample.Big(unit.size() - 4, 4).Add(std::span(unit).subspan(4));
+  }
+  const auto set = [&](size_t number, uint8_t sets) {
+    const std::span<const uint8_t> unit = std::span(units[number]).subspan(4);
+    return ByteString{sets}.Big(unit.size(), 2).Add(unit);
+  };
+  const ByteString record = ByteString{1, 0x4D, 0, 30, 0xFF}.Add(set(0, 0xE1)).Add(set(1, 1));
+  const ByteString entry = ByteString().Fill(0, 24).Big(8192, 2).Big(4352, 2).Fill(0, 50).Add(Box("avcC", record));
+  ByteString places = ByteString().Big(0, 4).Big(count, 4);
+  for (uint32_t i = 0; i < count; ++i) places.Big(24, 4);
+  const ByteString tables = Box("stsd", ByteString().Big(1, 8).Add(Box("avc1", entry)))
+                                .Add(Box("stts", ByteString().Big(1, 8).Big(count, 4).Big(1, 4)))
+                                .Add(Box("stsc", ByteString().Big(1, 8).Big(1, 4).Big(1, 4).Big(1, 4)))
+                                .Add(Box("stsz", ByteString().Big(0, 4).Big(sample.size(), 4).Big(count, 4)))
+                                .Add(Box("stco", places));
+  const ByteString media =
+      Box("mdhd", ByteString().Fill(0, 12).Big(25, 4).Big(count, 4).Fill(0, 4))
+          .Add(Box("hdlr", ByteString().Fill(0, 8).Add(ByteString{'v', 'i', 'd', 'e'}).Fill(0, 13)))
+          .Add(Box("minf", Box("stbl", tables)));
+  return Box("ftyp", {'i', 's', 'o', 'm', 0, 0, 0, 0})
+      .Add(Box("mdat", sample))
+      .Add(Box("moov", Box("trak", Box("mdia", media))));
+}
+
+ByteString Chunk(const char* name, const ByteString& body) {
+  return ByteString(name, name + 4).Little(body.size(), 4).Add(body);
+}
+
+// So are all chunks.
+ByteString SharedChunk(uint32_t count) {
+  const ByteString frame = FailsAtItsEnd(272).Add(kPadding);
+  const auto list = [](const char* name, const ByteString& body) {
+    return Chunk("LIST", ByteString(name, name + 4).Add(body));
+  };
+  const ByteString file = ByteString().Little(40000, 4).Fill(0, 12).Little(count, 4).Fill(0, 4).Little(1, 4).Fill(0, 4);
+  const ByteString stream = ByteString{'v', 'i', 'd', 's', 'H', '2', '6', '4'}.Fill(0, 12).Little(1, 4).Little(25, 4);
+  const ByteString format = ByteString().Little(40, 4).Little(8192, 4).Little(4352, 4).Little(0x180001, 4);
+  ByteString index;
+  for (uint32_t i = 0; i < count; ++i)
+    index.Add(ByteString{'0', '0', 'd', 'c', 16, 0, 0, 0}).Little(4, 4).Little(frame.size(), 4);
+  const ByteString header =
+      Chunk("avih", ByteString(file).Little(8192, 4).Little(4352, 4).Fill(0, 16))
+          .Add(list("strl",
+                    Chunk("strh", ByteString(stream).Fill(0, 4).Little(count, 4).Fill(0, 20))
+                        .Add(Chunk("strf", ByteString(format).Add(ByteString{'H', '2', '6', '4'}).Fill(0, 20)))));
+  return Chunk("RIFF", ByteString{'A', 'V', 'I', ' '}
+                           .Add(list("hdrl", header))
+                           .Add(list("movi", Chunk("00dc", frame)))
+                           .Add(Chunk("idx1", index)));
 }
 
 TEST(Hostile, ReferencesBeyondEveryLevelCostNothing) {
@@ -105,6 +175,22 @@ TEST(Hostile, HugePicturesThatFailAtTheirEndAreNotTriedAgainAndAgain) {
   const Cost cost;
   EXPECT_EQ(PlayStream(camera.File()), clip.Pictures());
   cost.ExpectBelow(5, 256);
+}
+
+TEST(Hostile, FramesThatShareTheirBytesPayOnce) {
+  for (const auto make : {SharedSamples, SharedChunk}) {
+    for (const uint32_t frames : {300, 900}) {
+      const writers::TemporaryFile file(make(frames));
+      const Cost cost;
+      Player player;
+      ASSERT_TRUE(Zelvo_OpenFile(player.Port(), file.Path()));
+      player.Collect(1, false);
+      ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+      EXPECT_TRUE(player.WaitForEnd());
+      EXPECT_TRUE(player.Pictures().empty());
+      cost.ExpectBelow(1, 256);
+    }
+  }
 }
 
 TEST(Hostile, StreamOfAnUnknownContainerEnds) {

@@ -76,13 +76,16 @@ void CBFrameList::Sort() {
   uint32_t overtaken = 0;
   while (newest != waiting_.begin() && Overtakes(newest->order, std::prev(newest)->order)) {
     const auto other = std::prev(newest);
-    const int64_t delay = std::abs(int64_t{Distance(newest->description.time_stamp, other->description.time_stamp)});
-    if (delay > delay_ && delay <= kMostReordered) delay_ = static_cast<uint32_t>(delay);
+    Delayed(std::abs(int64_t{Distance(newest->description.time_stamp, other->description.time_stamp)}));
     DealRising(newest->description, other->description);
     waiting_.splice(other, waiting_, newest);
     ++overtaken;
   }
   learnt_.depth = std::max(learnt_.depth, std::min(overtaken, kDeepest));
+}
+
+void CBFrameList::Delayed(int64_t ms) {
+  if (ms > delay_ && ms <= kMostReordered) delay_ = static_cast<uint32_t>(ms);
 }
 
 // How many pictures wait in any case.

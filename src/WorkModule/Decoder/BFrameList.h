@@ -43,8 +43,9 @@ class CBFrameList {
   void Finish();
 
   bool IsEmpty();
-  // The furthest that a picture has been in front of one that came earlier, in ms.
+  // The longest that a picture had to wait for others, in ms.
   uint32_t Delay() const { return delay_; }
+  void Delayed(int64_t ms);
   // What was learnt of the stream stays.
   void ClearList();
 

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bitset>
 #include <cstdint>
+#include <span>
 
 // A few bytes can claim a huge picture, have all of it decoded, and fail at its end, again and again. So work that gave
 // no picture has to be paid for with bytes of the stream before more is done. The price is far below what any camera
@@ -11,13 +13,18 @@ class FailureDebt {
  public:
   // For a new codec instance.
   void Begin(uint64_t samples) {
-    price_ = static_cast<int64_t>(samples / kSamplesPerByte);
+    price_ = PriceOf(samples);
     pictures_ = 0;
   }
-  // False: the frame is not to be decoded.
-  bool Pay(uint32_t length) { return (debt_ -= std::min<int64_t>(debt_, length)) <= kCredit; }
+  // False: the frame, of so many samples, is not to be decoded.
+  bool Pay(std::span<const uint8_t> frame, uint64_t samples) {
+    if (debt_ <= 0) return true;
+    const int64_t paid = CountNew(frame);
+    debt_ -= std::min<int64_t>(debt_, paid);
+    return debt_ <= kCredit || paid >= PriceOf(samples);
+  }
   // Whether the frame's outcome should be known before further threads spend memory on those behind it.
-  bool IsSuspect(uint32_t length) const { return pictures_ < kProof && length < price_; }
+  bool IsSuspect(uint32_t length) const { return pictures_ == 0 || (pictures_ < kProof && length < price_); }
 
   // These two on any thread.
   void Failed() { debt_ += price_; }
@@ -27,8 +34,14 @@ class FailureDebt {
   static constexpr uint64_t kSamplesPerByte = 16384;
   static constexpr int64_t kCredit = 2048;  // bytes: 16 failures at 1080p
   static constexpr uint64_t kProof = 4;     // pictures: one for each thread
+  static constexpr int kPlaceBits = 16;
+
+  static int64_t PriceOf(uint64_t samples) { return static_cast<int64_t>(samples / kSamplesPerByte); }
+  // Containers can name the same bytes for any number of frames, whole or shifted, and these pay only once.
+  int64_t CountNew(std::span<const uint8_t> frame);
 
   std::atomic<int64_t> price_ = 0;
   std::atomic<int64_t> debt_ = 0;
   std::atomic<uint64_t> pictures_ = 0;
+  std::bitset<1 << kPlaceBits> known_;  // by hashes of what was paid
 };

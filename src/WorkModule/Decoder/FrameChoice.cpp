@@ -57,8 +57,8 @@ bool DoSkipping(uint8_t* data, uint32_t* length, uint32_t level) {
   return true;
 }
 
-bool HasBlockHeader(uint32_t codec, const uint8_t* data, uint32_t length) {
-  if ((codec != kCodecMpeg4 && codec != kCodecH264) || length <= kBlockHeaderSize) return false;
+bool HasBlockHeader(const uint8_t* data, uint32_t length) {
+  if (length <= kBlockHeaderSize) return false;
   zelvo::ByteReader reader(data, length);
   const uint16_t type = reader.U16Le();
   return type >= 0x1003 && type <= 0x1005 && reader.U16Le() == 7;

@@ -21,6 +21,6 @@ uint32_t ChangeSmartFrameType(const uint8_t* data, uint32_t length, VIDEO_DEC_PA
 // cut. *length becomes that of what is left, 0 when no slice is.
 bool DoSkipping(uint8_t* data, uint32_t* length, uint32_t level);
 
-// H.264 and MPEG-4 frames from AVI files begin with a block header, which may look like a start code.
+// Some codecs' frames from AVI files begin with a block header, which may look like a start code.
 constexpr uint32_t kBlockHeaderSize = 20;
-bool HasBlockHeader(uint32_t codec, const uint8_t* data, uint32_t length);
+bool HasBlockHeader(const uint8_t* data, uint32_t length);

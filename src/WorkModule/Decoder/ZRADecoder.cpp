@@ -11,6 +11,11 @@ bool IsPcm(uint32_t codec) {
   return codec == kCodecPcm || codec == kCodecPcm7001;
 }
 
+// A sample at a time, so the channels take turns.
+bool IsInterleaved(uint32_t codec) {
+  return IsPcm(codec) || codec == kCodecG711U || codec == kCodecG711A;
+}
+
 // Their packets hold several frames.
 bool IsPacked(uint32_t codec) {
   return codec == kCodecAac || codec == kCodecMpegAudio;
@@ -149,11 +154,10 @@ uint32_t CZRADecoder::ADecodeFrame(const uint8_t* data, uint32_t length) {
 _WAVE_INFO_TAG CZRADecoder::DescribeSound() const {
   uint32_t rate = sound_.sample_rate;
   uint32_t bits = 16;
-  uint32_t channels = 1;
+  uint32_t channels = IsInterleaved(codec_) && record_.channels == 2 ? 2 : 1;
   if (IsPcm(codec_)) {
     rate = record_.sample_rate;
     bits = record_.bits_per_sample;
-    if (record_.channels == 2) channels = 2;
   } else if (IsPacked(codec_)) {
     if (sound_.channels != 0) channels = sound_.channels;
     if (rate == 0) rate = record_.sample_rate;

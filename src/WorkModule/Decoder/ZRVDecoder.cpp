@@ -5,7 +5,7 @@
 #include "common/PatientLock.h"
 
 CZRVDecoder::CZRVDecoder(IDecoderStage* owner, uint32_t channel, uint32_t codec, int port)
-    : owner_(owner), channel_(channel), codec_(codec), port_(port) {
+    : owner_(owner), channel_(channel), codec_(codec), nature_(NatureOf(codec)), port_(port) {
   InitMember();
 }
 
@@ -14,36 +14,15 @@ CZRVDecoder::~CZRVDecoder() {
 }
 
 void CZRVDecoder::InitMember() {
-  mode_ = kDecodeAll;
-  b_skip_ = 0;
-  need_key_after_failure_ = false;
-  attach_watermark_ = false;
-  speed_ = 1.0f;
-  aim_mode_ = kNoAim;
-  aim_time_ = 0;
-  stop_ = false;
-  frame_type_ = kNoFrame;
-  need_key_ = true;
-  has_leading_ = false;
-  has_sequel_ = false;
-  reinitialise_ = true;
-  broken_ = false;
-  told_undecodable_ = false;
-  run_behind_aim_ = 0;
-  pulled_ = false;
-  threads_ = 1;
-  smart_ = false;
-  hardware_failed_ = false;
-  sub_surface_flag_ = 0;
-  window_ = nullptr;
+  state_ = {};
   stream_ = {};
   reverse_ = {};
 }
 
 void CZRVDecoder::Close() {
   // Threads of the codec may be waiting for a full renderer.
-  stop_ = true;
-  frame_type_ = kNoFrame;
+  state_.stop = true;
+  state_.frame_type = kNoFrame;
   Wake();
   CMPLock codec(codec_mutex_);
   if (decoder_) ZR_VDEC_DestroyHandle(decoder_);
@@ -66,7 +45,7 @@ uint32_t CZRVDecoder::ResetModual() {
 
 uint32_t CZRVDecoder::ResetDecode() {
   ++resets_;
-  frame_type_ = kNoFrame;
+  state_.frame_type = kNoFrame;
   Wake();
   // While it leaves the hardware, the thread that decodes waits for the callbacks of the display.
   const bool entered = EnterPatiently(codec_mutex_);
@@ -75,12 +54,15 @@ uint32_t CZRVDecoder::ResetDecode() {
     if (decoder_) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
     if (hardware_decoder_) hardware_.HWD_Reset(hardware_decoder_);
     CMPLock output(output_mutex_);
-    frame_type_ = kNoFrame;
-    aim_mode_ = kNoAim;
+    state_.frame_type = kNoFrame;
+    state_.aim_mode = kNoAim;
     stream_.awaits_field = false;
     stream_.leading = {};
-    has_leading_ = false;
-    has_sequel_ = false;
+    stream_.key = {};
+    stream_.postponed = {};
+    stream_.unseen = {};
+    state_.has_leading = false;
+    state_.has_sequel = false;
     b_frames_.ClearList();
     ring_.Drop();
   }
@@ -89,15 +71,15 @@ uint32_t CZRVDecoder::ResetDecode() {
 }
 
 bool CZRVDecoder::IsThreaded() const {
-  return engine_ == kSoftware && (codec_ == kCodecH264 || codec_ == kCodecHevc);
+  return engine_ == kSoftware && nature_.is_threaded;
 }
 
 bool CZRVDecoder::WaitsInPlace() const {
-  return engine_ == kSoftware && codec_ == kCodecH264 && threads_ == 1;
+  return engine_ == kSoftware && nature_.waits_in_place && state_.threads == 1;
 }
 
 bool CZRVDecoder::Interrupted() const {
-  return stop_ || resets_ > 0 || frame_type_ == kNoFrame;
+  return state_.stop || resets_ > 0 || state_.frame_type == kNoFrame;
 }
 
 uint32_t CZRVDecoder::SetDecodeType(uint32_t word) {
@@ -113,19 +95,20 @@ uint32_t CZRVDecoder::SetDecodeType(uint32_t word) {
     kLayers2 = 0x400,
     kLayers3 = 0x800,
   };
-  const Mode before = mode_;
+  const Mode before = state_.mode;
   Mode mode = word & kVideo ? kDecodeAll : kDecodeNothing;
   // What was left out so far is missing as a reference.
-  if (mode == kDecodeNothing || before == kDecodeKeyFrames || before == kDecodeNothing) need_key_ = true;
+  if (before == kDecodeKeyFrames) state_.need_key = true;
   if (word & kLayers1) mode = kDropFirstLayers;
   if (word & kLayers2) mode = kDropMoreLayers;
   if (word & kLayers3) mode = kDropMoreLayers5;
   if (word & kAllAtAnySpeed) mode = kDecodeAllAtAnySpeed;
   if (word & kKeyFrames) mode = kDecodeKeyFrames;
-  mode_ = mode;
-  need_key_after_failure_ = (word & kKeyAfterFailure) != 0;
-  attach_watermark_ = (word & kWatermark) != 0;
-  b_skip_ = (word & kSkipOneB ? 1u : 0u) + (word & kSkipTwoB ? 1u : 0u);
+  state_.mode = mode;
+  state_.need_key_after_failure = (word & kKeyAfterFailure) != 0;
+  state_.attach_watermark = (word & kWatermark) != 0;
+  state_.b_skip = (word & kSkipOneB ? 1u : 0u) + (word & kSkipTwoB ? 1u : 0u);
+  Wake();
   return MP_OK;
 }
 
@@ -135,19 +118,19 @@ uint32_t CZRVDecoder::SetPlaySpeed(int speed) {
     if (speed == step) factor = static_cast<float>(step);
     if (speed == -step && step > 1) factor = 1.0f / static_cast<float>(step);
   }
-  speed_ = factor;
+  state_.speed = factor;
   return MP_OK;
 }
 
 uint32_t CZRVDecoder::SetAimFrameTime(uint32_t kind, uint32_t base, uint32_t offset) {
-  aim_time_ = base + offset;
+  state_.aim_time = base + offset;
   if (kind != 2 && kind != 4) return MP_E_NOT_SUPPORTED;
-  aim_mode_ = kind == 2 ? kDropBefore : kDropBehind;
+  state_.aim_mode = kind == 2 ? kDropBefore : kDropBehind;
   return MP_OK;
 }
 
 uint32_t CZRVDecoder::StopFlag(int stop) {
-  stop_ = stop != 0;
+  state_.stop = stop != 0;
   Wake();
   return MP_OK;
 }
@@ -168,6 +151,6 @@ uint32_t CZRVDecoder::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* use
 
 uint32_t CZRVDecoder::GetDataInDecode(int* empty) {
   if (!empty) return MP_E_PARAMETER;
-  *empty = ring_.Pending() == 0 && b_frames_.IsEmpty() && !has_leading_ && !has_sequel_;
+  *empty = ring_.Pending() == 0 && b_frames_.IsEmpty() && !state_.has_leading && !state_.has_sequel;
   return MP_OK;
 }

@@ -1,16 +1,20 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <vector>
 
 #include "ZR_CrossPlatformLib/Wakeup.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
+#include "ZR_VDecode/CodecNature.h"
 #include "ZR_VDecode/VDecoder.h"
+#include "common/Shared.h"
 #include "common/Stages.h"
 #include "src/WorkModule/Decoder/FailureDebt.h"
 #include "src/WorkModule/Decoder/FrameRing.h"
 #include "src/WorkModule/Decoder/HardwareLibrary.h"
 #include "src/WorkModule/Decoder/LeadingFrames.h"
+#include "src/WorkModule/Decoder/PostponedFrames.h"
 
 // Decodes the video frames of a channel and hands the pictures to the renderer.
 //
@@ -73,6 +77,39 @@ class CZRVDecoder final : public IDecoder {
     uint64_t Samples() const { return uint64_t{width} * height; }
   };
 
+  // Goes on while no video is wanted.
+  struct UnseenClock {
+    int64_t start;  // ms, when it showed time
+    uint32_t time;
+    uint32_t Time(float speed) const;
+  };
+
+  // What Close returns to its initial value; other threads read and write it.
+  struct State {
+    Shared<Mode> mode = kDecodeAll;
+    Shared<uint32_t> b_skip = 0;  // pictures left out of frames that hold three
+    Shared<bool> need_key_after_failure = false;
+    Shared<bool> attach_watermark = false;
+    Shared<float> speed = 1.0f;
+    Shared<AimMode> aim_mode = kNoAim;
+    Shared<uint32_t> aim_time = 0;
+    Shared<bool> stop = false;
+    Shared<uint32_t> frame_type = kNoFrame;  // of the current frame; kNoFrame after a reset
+    Shared<bool> need_key = true;
+    Shared<bool> has_leading = false;  // frames wait for the end of the group
+    Shared<bool> has_sequel = false;
+    Shared<bool> reinitialise = true;
+    Shared<bool> broken = false;  // the codec reported damage: nothing that it still gives is shown
+    Shared<bool> told_undecodable = false;
+    Shared<uint32_t> run_behind_aim = 0;  // reverse play wants no more of it
+    Shared<bool> pulled = false;          // the picture goes to the caller of the record form
+    Shared<uint32_t> threads = 1;
+    Shared<bool> smart = false;  // once such a frame has come
+    Shared<bool> hardware_failed = false;
+    Shared<uint32_t> sub_surface_flag = 0;
+    Shared<void*> window = nullptr;
+  };
+
   // What the decoding thread knows of the stream. Guarded by codec_mutex_.
   struct Stream {
     VIDEO_DEC_PARA record = {};  // of the current frame
@@ -95,6 +132,9 @@ class CZRVDecoder final : public IDecoder {
     std::vector<uint8_t> completed;  // a frame with the headers or the second field that it lacked
     std::span<uint8_t> sequel;       // as the codec gave it with its last picture
     LeadingFrames leading;
+    LeadingFrames::Frame key;  // the last of a smart stream
+    PostponedFrames postponed;
+    std::optional<UnseenClock> unseen;
   };
 
   // The group of pictures that reverse play hands on. Guarded by output_mutex_.
@@ -115,7 +155,7 @@ class CZRVDecoder final : public IDecoder {
   void Close();
   bool IsThreaded() const;    // the codec answers later, on its own threads
   bool WaitsInPlace() const;  // or within the call, where it waits for the renderer
-  bool IsKeyFrame() const { return frame_type_ == kFrameI; }
+  bool IsKeyFrame() const { return state_.frame_type == kFrameI; }
   bool Interrupted() const;
   // Tries again whenever something has changed, and now and then in case nobody tells.
   template <class Attempt>
@@ -126,8 +166,6 @@ class CZRVDecoder final : public IDecoder {
 
   // --- Intake: video_intake.cpp
   uint32_t TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record, bool again);
-  void DecodeLeadingFrames();
-  void DecodeSequel();
   // Reads what comes with the frame and, on key frames, before its picture. May replace the data.
   // MP_E_NEED_MORE_DATA: it is half a picture, and kept until the other half comes.
   uint32_t Prepare(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record);
@@ -144,8 +182,17 @@ class CZRVDecoder final : public IDecoder {
   bool ChecFrameDecode(const uint8_t* data, uint32_t length) const;
   bool WaitForRoom();
 
+  // --- Frames that wait: video_waiting.cpp
+  void DecodeLeadingFrames();
+  void DecodeSequel();
+  void DecodeKeyAgain();
+  uint32_t PassOver(std::span<const uint8_t> data, const VIDEO_DEC_PARA& record);
+  void DecodePostponed();
+  void DecodeWaiting(LeadingFrames::Frame frame);
+
   // --- Codec: video_codec.cpp
-  uint32_t PrepareEngine();
+  // For a frame that is worth it.
+  uint32_t PrepareEngine(std::span<const uint8_t> frame);
   uint32_t InitCodec();
   void EndCodec();
   uint32_t GetDecThreadNum() const;
@@ -197,6 +244,7 @@ class CZRVDecoder final : public IDecoder {
   IDecoderStage* const owner_;
   const uint32_t channel_;
   const uint32_t codec_;
+  const CodecNature& nature_;
   const int port_;
 
   CMPMutex codec_mutex_;
@@ -206,31 +254,8 @@ class CZRVDecoder final : public IDecoder {
   Wakeup wakeup_;
   std::atomic<int> resets_ = 0;  // that are waiting for the codec
 
-  // Settings and flags that other threads read or write; InitMember gives them their values.
-  std::atomic<Mode> mode_;
-  std::atomic<uint32_t> b_skip_;  // pictures left out of frames that hold three
-  std::atomic<bool> need_key_after_failure_;
-  std::atomic<bool> attach_watermark_;
-  std::atomic<float> speed_;
-  std::atomic<AimMode> aim_mode_;
-  std::atomic<uint32_t> aim_time_;
-  std::atomic<bool> stop_;
-  std::atomic<uint32_t> frame_type_;  // of the current frame; kNoFrame after a reset
-  std::atomic<bool> need_key_;
-  std::atomic<bool> has_leading_;  // frames wait for the end of the group
-  std::atomic<bool> has_sequel_;
-  std::atomic<bool> reinitialise_;
-  std::atomic<bool> broken_;  // the codec reported damage: nothing that it still gives is shown
-  std::atomic<bool> told_undecodable_;
-  std::atomic<uint32_t> run_behind_aim_;  // reverse play wants no more of it
-  std::atomic<bool> pulled_;              // the picture goes to the caller of the record form
-  std::atomic<uint32_t> threads_;
-  std::atomic<bool> smart_;  // once such a frame has come
-  std::atomic<uint32_t> engine_;
-  std::atomic<bool> hardware_failed_;
-  std::atomic<uint32_t> sub_surface_flag_;
-  std::atomic<void*> window_;
-
+  State state_;
+  std::atomic<uint32_t> engine_ = kSoftware;
   Stream stream_;
   FailureDebt debt_;
   FrameRing ring_;

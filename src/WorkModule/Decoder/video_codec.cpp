@@ -12,22 +12,27 @@ constexpr uint64_t kLargestPicture = 8192 * 4352;
 
 }  // namespace
 
-uint32_t CZRVDecoder::PrepareEngine() {
+uint32_t CZRVDecoder::PrepareEngine(std::span<const uint8_t> frame) {
+  if (!debt_.Pay(frame, stream_.coded.Samples())) {
+    state_.need_key = true;
+    TellUndecodable(stream_.record.frame);
+    return MP_E_DECODE;
+  }
   if (engine_ == kHardware) return PrepareHardware();
-  return reinitialise_ ? InitCodec() : uint32_t{MP_OK};
+  return state_.reinitialise ? InitCodec() : uint32_t{MP_OK};
 }
 
 uint32_t CZRVDecoder::InitCodec() {
   EndCodec();
-  threads_ = GetDecThreadNum();
   const Size& size = stream_.coded;
+  state_.threads = GetDecThreadNum();
   const _ZR_VDEC_INIT_INFO_STR_ init = {size.width, size.height, stream_.record.interlaced, 0};
   const int32_t result = size.Samples() > kLargestPicture
                              ? int32_t{kVdecNotSupported}
-                             : ZR_VDEC_InitDecoder(decoder_, &init, threads_, DecodeCallBack, this);
+                             : ZR_VDEC_InitDecoder(decoder_, &init, state_.threads, DecodeCallBack, this);
   if (result != kVdecOk) {
     if (result == kVdecMemory) {
-      need_key_ = true;
+      state_.need_key = true;
       SendRunTimeInfo(kOutOfMemory, 0, 0);
     } else {
       TellUndecodable(stream_.record.frame);
@@ -38,10 +43,10 @@ uint32_t CZRVDecoder::InitCodec() {
   stream_.made = size;
   stream_.made_high_bit_depth = stream_.high_bit_depth;
   // What decodes within the call needs no ring.
-  ring_.Reset(!IsThreaded() || WaitsInPlace() ? 1 : threads_ + 2);
+  ring_.Reset(!IsThreaded() || WaitsInPlace() ? 1 : state_.threads + 2);
   stream_.starts = true;
-  broken_ = false;
-  reinitialise_ = false;
+  state_.broken = false;
+  state_.reinitialise = false;
   return MP_OK;
 }
 
@@ -56,19 +61,15 @@ void CZRVDecoder::EndCodec() {
 
 void CZRVDecoder::Drain() {
   CMPLock codec(codec_mutex_);
-  if (has_sequel_ && OutputAll()) DecodeSequel();
+  if (state_.has_sequel && OutputAll()) DecodeSequel();
   EndCodec();
-  reinitialise_ = true;
+  state_.reinitialise = true;
   b_frames_.Finish();
   OutputAll();
 }
 
 uint32_t CZRVDecoder::GetDecThreadNum() const {
-  const uint64_t samples = stream_.coded.Samples();
-  if (codec_ == kCodecHevc) return samples > 4900000 ? 4 : samples > 2000000 ? 2 : 1;
-  if (codec_ != kCodecH264) return 1;
-  if (samples > 4900000) return 4;
-  return samples > 2100000 || stream_.record.frame.frame_rate >= 55.0f ? 2 : 1;
+  return nature_.ThreadsFor(stream_.coded.Samples(), stream_.record.frame.frame_rate);
 }
 
 uint32_t CZRVDecoder::VDecodeFrame(uint8_t* data, uint32_t length) {
@@ -77,12 +78,7 @@ uint32_t CZRVDecoder::VDecodeFrame(uint8_t* data, uint32_t length) {
     owner_->ConnectPin(static_cast<int>(channel_), &property);
     stream_.pin_connected = true;
   }
-  stream_.record.frame.play_speed = speed_;
-  if (!debt_.Pay(length)) {
-    need_key_ = true;
-    TellUndecodable(stream_.record.frame);
-    return 0;
-  }
+  stream_.record.frame.play_speed = state_.speed;
   uint64_t ticket;
   PictureSlot* slot = AllocDecFrameBuf(length, &ticket);
   if (!slot) return 0;
@@ -92,7 +88,7 @@ uint32_t CZRVDecoder::VDecodeFrame(uint8_t* data, uint32_t length) {
   slot->frame_interval = record.frame_interval;
   if (stream_.starts) {
     ++stream_.run;
-    stream_.from_zero = record.frame.time_stamp == 0 && aim_mode_ != kDropBehind;
+    stream_.from_zero = record.frame.time_stamp == 0 && state_.aim_mode != kDropBehind;
   }
   // Time counts from the first key frame, and pictures that lead it are shown before that.
   stream_.from_zero &= stream_.starts || IsEarlier(record.frame.time_stamp, 0);
@@ -100,7 +96,7 @@ uint32_t CZRVDecoder::VDecodeFrame(uint8_t* data, uint32_t length) {
   slot->run = stream_.run;
   slot->again = stream_.again;
   // Nothing overtakes key frames that come alone.
-  slot->reordering = mode_ == kDecodeKeyFrames ? Reordering{} : stream_.reordering;
+  slot->reordering = state_.mode == kDecodeKeyFrames ? Reordering{} : stream_.reordering;
   slot->b_picture_count = record.b_picture_count;
   if (engine_ == kSoftware && !IsThreaded()) return DecodeNow(slot, data, length, ticket);
   // The codec changes the stream, and reads it when the caller's is long gone.
@@ -128,23 +124,23 @@ PictureSlot* CZRVDecoder::AllocDecFrameBuf(uint32_t length, uint64_t* ticket) {
                       ((!hardware && !IsThreaded()) || slot->stream.Reserve(length + kSlack));
   if (enough) return slot;
   ring_.TakeBack(*ticket);
-  need_key_ = true;  // later pictures refer to this one
+  state_.need_key = true;  // later pictures refer to this one
   TellNoMemory(stream_.record.frame);
   return nullptr;
 }
 
 uint32_t CZRVDecoder::DecodeNow(PictureSlot* slot, uint8_t* data, uint32_t length, uint64_t ticket) {
-  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {slot->frame_type,         2 - b_skip_,   data,
-                                                slot->picture.Data(),     length,        slot->length,
-                                                slot->picture.Capacity(), stream_.starts};
+  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {
+      slot->frame_type, 2 - state_.b_skip,        data,          slot->picture.Data(), length,
+      slot->length,     slot->picture.Capacity(), stream_.starts};
   _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output = {};
   uint32_t pictures = 0;
   const int32_t result = ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures);
   stream_.sequel = output.sequel;
-  has_sequel_ = !output.sequel.empty() && aim_mode_ != kDropBehind;
+  state_.has_sequel = !output.sequel.empty() && state_.aim_mode != kDropBehind;
   if (result == kVdecOk && (pictures > 0 || output.order.skipped)) {
     CompleteSlot(slot, pictures, output);
-    if (IsKeyFrame()) need_key_ = false;
+    if (IsKeyFrame()) state_.need_key = false;
     return pictures;
   }
   ring_.TakeBack(ticket);
@@ -154,17 +150,17 @@ uint32_t CZRVDecoder::DecodeNow(PictureSlot* slot, uint8_t* data, uint32_t lengt
   }
   debt_.Failed();
   TellUndecodable(stream_.record.frame);
-  if (codec_ == kCodecSvac) reinitialise_ = true;
-  if (need_key_after_failure_) need_key_ = true;
+  if (nature_.is_spoilt_by_damage) state_.reinitialise = true;
+  if (state_.need_key_after_failure) state_.need_key = true;
   return 0;
 }
 
 uint32_t CZRVDecoder::Submit(PictureSlot* slot, uint32_t length, uint64_t ticket) {
-  if (IsKeyFrame()) need_key_ = false;
-  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {slot->frame_type,        2 - b_skip_, slot->stream.Data(),
-                                                slot->picture.Data(),    length,      slot->length,
-                                                slot->picture.Capacity()};
-  for (uint64_t seen = wakeup_.Changes(); !reinitialise_ && !Interrupted(); seen = wakeup_.Changes()) {
+  if (IsKeyFrame()) state_.need_key = false;
+  const _ZR_VDEC_DECODE_PROC_INFO_STR_ frame = {
+      slot->frame_type, 2 - state_.b_skip, slot->stream.Data(),     slot->picture.Data(),
+      length,           slot->length,      slot->picture.Capacity()};
+  for (uint64_t seen = wakeup_.Changes(); !state_.reinitialise && !Interrupted(); seen = wakeup_.Changes()) {
     _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ output;
     uint32_t pictures;
     const int32_t result = ZR_VDEC_DecodeOneFrame(decoder_, &frame, &output, &pictures);
@@ -181,7 +177,7 @@ uint32_t CZRVDecoder::Submit(PictureSlot* slot, uint32_t length, uint64_t ticket
 }
 
 void CZRVDecoder::TellUndecodable(const RENDER_PARA& frame) {
-  if (!told_undecodable_.exchange(true)) SendRunTimeInfo(kUndecodable, frame.time_stamp, frame.frame_number);
+  if (!state_.told_undecodable.Exchange(true)) SendRunTimeInfo(kUndecodable, frame.time_stamp, frame.frame_number);
 }
 
 void CZRVDecoder::SendRunTimeInfo(uint32_t reason, uint32_t time_stamp, uint32_t frame_number) {

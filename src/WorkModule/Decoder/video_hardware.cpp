@@ -2,19 +2,11 @@
 
 // Decoding on the graphics card. Whatever it can't do, the player goes on with in software.
 
-namespace {
-
-uint32_t HardwareKindOf(uint32_t codec) {
-  return codec == kCodecH264 ? 1 : codec == kCodecHevc ? 2 : 0;
-}
-
-}  // namespace
-
 uint32_t CZRVDecoder::SetDecodeEngine(uint32_t engine) {
   CMPLock codec(codec_mutex_);
   if (engine == kHardware) {
     // Once it has failed it isn't tried again before the next file.
-    if (hardware_failed_ || !hardware_.Load()) return MP_E_ORDER;
+    if (state_.hardware_failed || !hardware_.Load()) return MP_E_ORDER;
   } else {
     DestroyHardware();
     hardware_.Unload();
@@ -22,8 +14,8 @@ uint32_t CZRVDecoder::SetDecodeEngine(uint32_t engine) {
     if (engine_ == kHardware) SendRunTimeInfo(kLeftHardware, frame.time_stamp, frame.frame_number);
   }
   if (engine != engine_) {
-    need_key_ = true;
-    reinitialise_ = true;
+    state_.need_key = true;
+    state_.reinitialise = true;
     stream_.capability_pending = true;
   }
   engine_ = engine;
@@ -32,7 +24,7 @@ uint32_t CZRVDecoder::SetDecodeEngine(uint32_t engine) {
 
 uint32_t CZRVDecoder::SwitchDecodeEngine(uint32_t engine) {
   if (engine != kSoftware) return MP_E_PARAMETER;
-  reinitialise_ = true;
+  state_.reinitialise = true;
   if (owner_) owner_->SwitchDecodeEngine(kSoftware);
   return MP_OK;
 }
@@ -40,7 +32,7 @@ uint32_t CZRVDecoder::SwitchDecodeEngine(uint32_t engine) {
 void CZRVDecoder::CheckCapability(uint32_t width, uint32_t height) {
   stream_.capability_pending = false;
   HWD_CAPABILITY capability = {};
-  capability.kind = HardwareKindOf(codec_);
+  capability.kind = nature_.hardware_kind;
   capability.width = width;
   capability.height = height;
   if (capability.kind != 0 && hardware_.HWD_GetCapability(&capability) == kHwdOk) return;
@@ -49,7 +41,7 @@ void CZRVDecoder::CheckCapability(uint32_t width, uint32_t height) {
 }
 
 uint32_t CZRVDecoder::PrepareHardware() {
-  if (hardware_decoder_ && reinitialise_) {
+  if (hardware_decoder_ && state_.reinitialise) {
     OutputDataHardError();
     DestroyHardware();
   }
@@ -58,7 +50,7 @@ uint32_t CZRVDecoder::PrepareHardware() {
   if (result != MP_OK) return result;
   CMPLock output(output_mutex_);
   ring_.Reset(1);
-  reinitialise_ = false;
+  state_.reinitialise = false;
   return MP_OK;
 }
 
@@ -66,11 +58,11 @@ uint32_t CZRVDecoder::DXVA_InitDecoder() {
   HWD_CREATE_PARAM param = {};
   param.width = stream_.size.width;
   param.height = stream_.size.height;
-  param.kind = HardwareKindOf(codec_);
+  param.kind = nature_.hardware_kind;
   if (param.kind == 0) return MP_E_NOT_SUPPORTED;
   void* decoder = nullptr;
   if (hardware_.HWD_CreateHandle(&decoder, &param) != kHwdOk || !decoder) return MP_E_DECODE;
-  hardware_.HWD_SetWnd(decoder, window_);
+  hardware_.HWD_SetWnd(decoder, state_.window);
   CMPLock engine(engine_mutex_);
   hardware_decoder_ = decoder;
   return MP_OK;
@@ -83,7 +75,7 @@ void CZRVDecoder::DestroyHardware() {
 }
 
 uint32_t CZRVDecoder::DecodeInHardware(PictureSlot* slot, uint32_t length, uint64_t ticket) {
-  if (IsKeyFrame()) need_key_ = false;
+  if (IsKeyFrame()) state_.need_key = false;
   for (;;) {
     const uint64_t seen = wakeup_.Changes();
     void* surface = nullptr;
@@ -94,19 +86,19 @@ uint32_t CZRVDecoder::DecodeInHardware(PictureSlot* slot, uint32_t length, uint6
       return 1;
     }
     if (result == kHwdLost || result == kHwdLost8) {
-      need_key_ = true;
+      state_.need_key = true;
       hardware_.HWD_Reset(hardware_decoder_);
       break;
     }
     if (result != kHwdBusy && result != kHwdBusy20) {
       const RENDER_PARA& frame = slot->description;
       SendRunTimeInfo(kHardwareFailed, frame.time_stamp, frame.frame_number);
-      hardware_failed_ = true;
+      state_.hardware_failed = true;
       SwitchDecodeEngine(kSoftware);
       break;
     }
     // Surfaces of the second stream come back only with those of the first.
-    if (channel_ == kChannelSubVideo && sub_surface_flag_ != 0) break;
+    if (channel_ == kChannelSubVideo && state_.sub_surface_flag != 0) break;
     wakeup_.Sleep(20, seen);
     if (Interrupted()) break;
   }
@@ -128,12 +120,12 @@ uint32_t CZRVDecoder::ReturnSurface(void* surface) {
 }
 
 uint32_t CZRVDecoder::ReturnSurfaceFlag(uint32_t flag) {
-  sub_surface_flag_ = flag;
+  state_.sub_surface_flag = flag;
   return MP_OK;
 }
 
 uint32_t CZRVDecoder::SetDecodeWindow(void* window) {
-  window_ = window;
+  state_.window = window;
   return MP_OK;
 }
 
@@ -143,5 +135,5 @@ void CZRVDecoder::SetNeedIFrame(int need) {
     hardware_.HWD_Reset(hardware_decoder_);
     OutputDataHardError();
   }
-  need_key_ = need != 0;
+  state_.need_key = need != 0;
 }

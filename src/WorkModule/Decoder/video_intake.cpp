@@ -16,21 +16,24 @@ constexpr uint64_t kLargePicture = 2000001;  // samples
 
 uint32_t CZRVDecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
   if (!data || length == 0 || !info) return OutputData();
-  if (hardware_failed_ && engine_ == kHardware) return MP_E_DECODE;
-  if (HasBlockHeader(codec_, data, length)) {
+  if (state_.hardware_failed && engine_ == kHardware) return MP_E_DECODE;
+  if (nature_.has_block_header && HasBlockHeader(data, length)) {
     data += kBlockHeaderSize;
     length -= kBlockHeaderSize;
   }
   auto* record = static_cast<VIDEO_DEC_PARA*>(info);
   ChangeSmartFrameType(data, length, record);
-  if (aim_mode_ == kDropBehind) {
+  if (state_.aim_mode == kDropBehind) {
     CMPLock codec(codec_mutex_);
     if (!stream_.awaits_field && Starts(record->frame)) DecodeLeadingFrames();
   }
+  if (state_.mode == kDecodeNothing) return PassOver({data, length}, *record);
+  DecodePostponed();
   return TakeFrame(data, length, record, false);
 }
 
 uint32_t CZRVDecoder::TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record, bool again) {
+  if (state_.need_key && record->frame.smart_frame_type == kSmartReferenceP) DecodeKeyAgain();
   if (!WaitForRoom()) return MP_E_DECODE;
 
   CMPLock codec(codec_mutex_);
@@ -38,15 +41,15 @@ uint32_t CZRVDecoder::TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* 
     return result == MP_E_NEED_MORE_DATA ? uint32_t{MP_OK} : result;
   }
   stream_.again = again;
-  if (aim_mode_ == kDropBehind) {
+  if (state_.aim_mode == kDropBehind) {
     if (!again) stream_.leading.Follow({data, length}, stream_.record, stream_.starts, stream_.frame.may_lead);
-    if (!stream_.starts && stream_.run == run_behind_aim_) return MP_OK;
+    if (!stream_.starts && stream_.run == state_.run_behind_aim) return MP_OK;
   }
   if (IsWanted(data, &length)) {
-    if (const uint32_t result = PrepareEngine(); result != MP_OK) return result;
+    if (const uint32_t result = PrepareEngine({data, length}); result != MP_OK) return result;
     const uint32_t pictures = VDecodeFrame(data, length);
     if (pictures == 0 && engine_ == kHardware) OutputDataHardError();
-  } else if (mode_ != kDecodeKeyFrames) {
+  } else if (state_.mode != kDecodeKeyFrames) {
     return MP_E_DECODE;
   }
   codec.Leave();
@@ -58,37 +61,13 @@ uint32_t CZRVDecoder::TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* 
   return MP_OK;
 }
 
-// Reverse play has come to the end of a group of pictures.
-void CZRVDecoder::DecodeLeadingFrames() {
-  CMPLock codec(codec_mutex_);
-  std::vector<LeadingFrames::Frame> frames = stream_.leading.EndGroup();
-  has_leading_ = stream_.leading.IsWaiting();
-  if (mode_ == kDecodeKeyFrames) return;
-  for (LeadingFrames::Frame& frame : frames) {
-    if (need_key_ || Interrupted()) return;
-    TakeFrame(frame.data.data(), static_cast<uint32_t>(frame.data.size()), &frame.record, true);
-    if (!IsThreaded()) OutputAll();
-  }
-}
-
-// The stream has ended without the frame that calls up its last picture.
-void CZRVDecoder::DecodeSequel() {
-  CMPLock codec(codec_mutex_);
-  if (!has_sequel_) return;
-  VIDEO_DEC_PARA record = stream_.record;
-  record.frame_type = record.frame.type = kFrameP;
-  Advance(1, record.frame_interval, &record.frame);
-  TakeFrame(stream_.sequel.data(), static_cast<uint32_t>(stream_.sequel.size()), &record, false);
-  has_sequel_ = false;
-}
-
 // For the caller, who places the picture himself: it goes to out instead of the renderer.
 uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   if (!in || !out || !in->data || in->length == 0 || !in->info || !out->info) return MP_E_PARAMETER;
-  if (codec_ == kCodecPrivateH264 && engine_ == kHardware) return MP_E_NOT_SUPPORTED;
+  if (nature_.has_groups && engine_ == kHardware) return MP_E_NOT_SUPPORTED;
   uint8_t* data = in->data;
   uint32_t length = in->length;
-  if (HasBlockHeader(codec_, data, length)) {
+  if (nature_.has_block_header && HasBlockHeader(data, length)) {
     data += kBlockHeaderSize;
     length -= kBlockHeaderSize;
   }
@@ -98,11 +77,11 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   CMPLock codec(codec_mutex_);
   if (const uint32_t result = Prepare(data, length, record); result != MP_OK) return result;
   stream_.again = false;
-  const bool skippable = !IsKeyFrame() && (need_key_ || mode_ == kDecodeKeyFrames);
-  if (mode_ == kDecodeNothing || (skippable && !ChecFrameDecode(data, length))) return MP_E_DECODE;
-  if (const uint32_t result = PrepareEngine(); result != MP_OK) return result;
+  const bool skippable = !IsKeyFrame() && (state_.need_key || state_.mode == kDecodeKeyFrames);
+  if (state_.mode == kDecodeNothing || (skippable && !ChecFrameDecode(data, length))) return MP_E_DECODE;
+  if (const uint32_t result = PrepareEngine({data, length}); result != MP_OK) return result;
 
-  pulled_ = true;
+  state_.pulled = true;
   // Whatever play has left behind is from another place in the stream.
   if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
   {
@@ -111,7 +90,7 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   }
   const uint32_t decoded = VDecodeFrame(data, length);
   if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
-  pulled_ = false;
+  state_.pulled = false;
 
   CMPLock output(output_mutex_);
   PictureSlot* slot = ring_.Oldest();
@@ -136,7 +115,9 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
 bool CZRVDecoder::WaitForRoom() {
   if (!IsThreaded()) return true;
   // A frame more would only wait for a thread, with a picture's memory. A single thread is worth that.
-  const auto has_room = [this] { return ring_.Pending() < std::max(threads_.load(), 2u) || reinitialise_; };
+  const auto has_room = [this] {
+    return ring_.Pending() < std::max<uint32_t>(state_.threads, 2) || state_.reinitialise;
+  };
   WaitUntil([&] {
     if (has_room() || Interrupted()) return true;
     OutputData();
@@ -158,7 +139,7 @@ uint32_t CZRVDecoder::Prepare(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* 
   stream_.awaits_field = true;
   return MP_E_NEED_MORE_DATA;
 } catch (const std::bad_alloc&) {
-  need_key_ = true;
+  state_.need_key = true;
   return MP_E_NO_MEMORY;
 }
 
@@ -171,7 +152,7 @@ bool CZRVDecoder::JoinFields(uint8_t*& data, uint32_t& length) {
     return true;
   }
   // Later pictures would refer to the field that is lost.
-  const bool was_wanted = stream_.frame.is_disposable ? !need_key_ : !need_key_.exchange(true);
+  const bool was_wanted = stream_.frame.is_disposable ? !state_.need_key : !state_.need_key.Exchange(true);
   if (was_wanted) TellUndecodable(stream_.record.frame);
   return false;
 }
@@ -185,7 +166,7 @@ void CZRVDecoder::Append(uint8_t*& data, uint32_t& length) {
 uint32_t CZRVDecoder::ReadFrame(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA* record) {
   if (const uint32_t result = CreateHandle(); result != MP_OK) return result;
   RENDER_PARA& frame = record->frame;
-  if (codec_ == kCodecMjpeg && (frame.width == 0 || frame.height == 0)) {
+  if (nature_.tells_size && (frame.width == 0 || frame.height == 0)) {
     _ZR_VDEC_VIDEO_INFO_STR_ info = {};
     if (ZR_VDEC_CheckSpecData(decoder_, data, length, &info) < 0) return MP_E_DECODE;
     frame.width = info.width;
@@ -196,19 +177,20 @@ uint32_t CZRVDecoder::ReadFrame(uint8_t*& data, uint32_t& length, VIDEO_DEC_PARA
   // The player may just have left the hardware.
   if (const uint32_t result = CreateHandle(); result != MP_OK) return result;
   if (const uint32_t result = IsKeyFrame() ? CheckSpecPara(data, length) : uint32_t{MP_OK}; result != MP_OK) {
-    need_key_ = true;
+    state_.need_key = true;
     return result;
   }
   ZR_VDEC_InspectFrame(decoder_, data, length, &stream_.frame);
-  if (stream_.starts && stream_.frame.keeps_references) reinitialise_ = true;
+  if (stream_.starts && stream_.frame.keeps_references) state_.reinitialise = true;
+  if (state_.smart && IsKeyFrame()) stream_.key = {{data, data + length}, *record};
   return MP_OK;
 }
 
 uint32_t CZRVDecoder::CreateHandle() {
   // An image tells its size only through the codec.
-  if (decoder_ || (engine_ == kHardware && codec_ != kCodecMjpeg)) return MP_OK;
+  if (decoder_ || (engine_ == kHardware && !nature_.tells_size)) return MP_OK;
   if (ZR_VDEC_CreateHandle(codec_, &decoder_) == kVdecOk) return MP_OK;
-  need_key_ = true;
+  state_.need_key = true;
   return MP_E_NO_MEMORY;
 }
 
@@ -218,17 +200,18 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
   if (frame.type < kFrameI || frame.type > kFrameB) return MP_E_PARAMETER;
   if (frame.width < 96 || frame.height < 64) return MP_E_PARAMETER;
   if (frame.width > kLongestSide || frame.height > kLongestSide) return MP_E_PARAMETER;
-  if (codec_ == kCodecH264) frame.height = (frame.height + 15) & ~15u;
+  const uint32_t step = nature_.height_step;
+  frame.height = (frame.height + step - 1) / step * step;
 
-  const bool field_coded = codec_ == kCodecPrivateH264 && frame.stream_flags == 1;
+  const bool field_coded = nature_.has_groups && frame.stream_flags == 1;
   const Size size = {frame.width, frame.height, record->interlaced == 0 && field_coded ? 1 : record->interlaced};
   if (size != stream_.size) {
     stream_.capability_pending = true;
-    reinitialise_ = true;
+    state_.reinitialise = true;
   }
   if (engine_ == kHardware) {
     if (stream_.capability_pending) CheckCapability(size.width, size.height);
-    if (codec_ == kCodecH264 && frame.type == kFrameB) SwitchDecodeEngine(kSoftware);
+    if (!nature_.hardware_takes_b_pictures && frame.type == kFrameB) SwitchDecodeEngine(kSoftware);
   }
   if (size != stream_.size) {
     stream_.size = size;
@@ -236,7 +219,7 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
   }
 
   VIDEO_DEC_PARA& kept = stream_.record;
-  if (codec_ == kCodecPrivateH264 && frame_type_ == kFrameTwoB && frame.type == kFrameI &&
+  if (nature_.has_groups && state_.frame_type == kFrameTwoB && frame.type == kFrameI &&
       frame.frame_number == kept.frame.frame_number && frame.time_stamp < kept.frame.time_stamp &&
       kept.frame.time_stamp < (kept.b_picture_count + 1) * kept.frame_interval + frame.time_stamp) {
     frame.time_stamp = kept.frame.time_stamp;
@@ -245,8 +228,8 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
   if (stream_.starts) stream_.start_time = frame.time_stamp;
   kept = *record;
   kept.interlaced = size.interlaced;
-  frame_type_ = frame.type;
-  if (frame.video_flags & kSmartStream) smart_ = true;
+  state_.frame_type = frame.type;
+  if (frame.video_flags & kSmartStream) state_.smart = true;
   stream_.layered = (frame.video_flags & kLayeredStream) != 0;
   return MP_OK;
 }
@@ -257,14 +240,14 @@ bool CZRVDecoder::Starts(const RENDER_PARA& frame) const {
   const uint32_t time = frame.time_stamp, before = stream_.record.frame.time_stamp;
   const bool went_back =
       IsEarlier(time, before) && (!IsEarlier(stream_.start_time, time) || IsEarlier(time + kMostReordered, before));
-  const bool left_out = need_key_ || mode_ == kDecodeKeyFrames;
-  return frame.type == kFrameI && (frame_type_ == kNoFrame || left_out || went_back);
+  const bool left_out = state_.need_key || state_.mode == kDecodeKeyFrames;
+  return frame.type == kFrameI && (state_.frame_type == kNoFrame || left_out || went_back);
 }
 
 void CZRVDecoder::SetCodedSize(const Size& size) {
   if (size == stream_.coded) return;
   stream_.coded = size;
-  reinitialise_ = true;
+  state_.reinitialise = true;
 }
 
 // The parameters in front of a key frame's picture hold, whatever the container says.
@@ -272,7 +255,7 @@ uint32_t CZRVDecoder::CheckSpecPara(uint8_t*& data, uint32_t& length) {
   _ZR_VDEC_VIDEO_INFO_STR_ info = {};
   const int32_t result = ZR_VDEC_CheckSpecData(decoder_, data, length, &info);
   if (result < 0) return MP_E_DECODE;
-  if (result == 1) reinitialise_ = true;
+  if (result == 1) state_.reinitialise = true;
   if (info.width > kLongestSide || info.height > kLongestSide) return MP_E_DECODE;
   const Size& said = stream_.size;
   const bool agrees =
@@ -280,7 +263,7 @@ uint32_t CZRVDecoder::CheckSpecPara(uint8_t*& data, uint32_t& length) {
   if (info.width > 0 && info.height > 0) SetCodedSize(agrees ? said : Size{info.width, info.height, said.interlaced});
   stream_.high_bit_depth = info.high_bit_depth != 0;
   stream_.reordering = info.reordering;
-  if (!info.headers.empty() && (stream_.starts || reinitialise_)) {
+  if (!info.headers.empty() && (stream_.starts || state_.reinitialise)) {
     stream_.completed.assign(info.headers.begin(), info.headers.end());
     Append(data, length);
   }
@@ -288,29 +271,29 @@ uint32_t CZRVDecoder::CheckSpecPara(uint8_t*& data, uint32_t& length) {
 }
 
 bool CZRVDecoder::IsWanted(uint8_t* data, uint32_t* length) {
-  const Mode mode = mode_;
+  const Mode mode = state_.mode;
   if (mode == kDecodeNothing) return false;
   if (IsKeyFrame()) return true;
-  if ((need_key_ || mode == kDecodeKeyFrames) && !ChecFrameDecode(data, *length)) return false;
+  if ((state_.need_key || mode == kDecodeKeyFrames) && !ChecFrameDecode(data, *length)) return false;
 
   const bool by_layers = mode == kDropFirstLayers || mode == kDropMoreLayers || mode == kDropMoreLayers5;
-  if (stream_.layered && codec_ == kCodecH264 && by_layers) {
+  if (stream_.layered && nature_.has_layers && by_layers) {
     return DoSkipping(data, length, mode == kDropFirstLayers ? 1 : 2) && *length > 0;
   }
   if (by_layers || mode == kDecodeAllAtAnySpeed) return true;
-  const float speed = speed_;
+  const float speed = state_.speed;
   const float rate = stream_.record.frame.frame_rate;
   const bool too_fast = (speed > 4.0f && rate >= 20.0f) || (speed > 7.0f && rate > 10.0f && rate < 20.0f);
   if (!too_fast || stream_.size.Samples() < kLargePicture) return true;
   if (ChecFrameDecode(data, *length)) return true;
   // In an ordinary stream later frames refer to this one.
-  if (!smart_) need_key_ = true;
+  if (!state_.smart) state_.need_key = true;
   return false;
 }
 
 // A smart stream decodes without the P frames that nothing refers to.
 bool CZRVDecoder::ChecFrameDecode(const uint8_t* data, uint32_t length) const {
-  if (!smart_) return false;
+  if (!state_.smart) return false;
   uint32_t type = kSmartReferenceP;
   return ChecSmartFrameType(data, length, &type) != MP_OK || type != kSmartPlainP;
 }

@@ -7,7 +7,11 @@
 void CZRVDecoder::Reorder(PictureSlot* slot) {
   slot->placed = true;
   if (slot->pictures == 0) return;
-  if (slot->pictures > 1 || slot->surface) return b_frames_.Finish();
+  if (slot->pictures > 1 || slot->surface) {
+    // The first picture of several was held back until the last one came.
+    b_frames_.Delayed(int64_t{slot->b_picture_count} * slot->frame_interval);
+    return b_frames_.Finish();
+  }
   slot->description = Describe(*slot, 0);
   b_frames_.SetLive(owner_ && owner_->IsLive());
   const bool skipped = slot->order.skipped;
@@ -30,16 +34,17 @@ bool CZRVDecoder::OutputReordered() {
 }
 
 bool CZRVDecoder::IsForScreen(const DecodedPicture& picture, uint32_t time_stamp) {
-  const AimMode aim = aim_mode_;
+  if (picture.description.sent_again) return false;
+  const AimMode aim = state_.aim_mode;
   // A stream that is played backwards counts from where it turned, so its times are negative.
   const auto time = static_cast<int32_t>(time_stamp);
-  const auto aim_time = static_cast<int32_t>(aim_time_);
+  const auto aim_time = static_cast<int32_t>(state_.aim_time);
   if (aim != kDropBehind) return aim == kNoAim || time >= aim_time;
 
   if (picture.run != reverse_.run) reverse_ = {picture.run, time_stamp, reverse_.begin};
   // What follows is behind the aim too, also when the clock was set back.
-  if (time > aim_time) run_behind_aim_ = picture.run;
-  if (picture.run == run_behind_aim_) return false;
+  if (time > aim_time) state_.run_behind_aim = picture.run;
+  if (picture.run == state_.run_behind_aim) return false;
   return !picture.again || IsEarlier(time_stamp, reverse_.shown_from);
 }
 
@@ -51,7 +56,8 @@ uint32_t CZRVDecoder::GetReorderDelay(uint32_t* ms) {
 // At the end of the stream: what is still held back, as far as the renderer has room.
 uint32_t CZRVDecoder::PushRemainData() {
   DecodeLeadingFrames();
-  if (has_sequel_ && OutputData() == MP_OK) DecodeSequel();
+  if (state_.mode != kDecodeNothing) DecodePostponed();
+  if (state_.has_sequel && OutputData() == MP_OK) DecodeSequel();
   CMPLock lock(output_mutex_);
   if (OutputData() != MP_OK || ring_.Pending() > 0) return MP_E_END_OF_DATA;
   b_frames_.Finish();

@@ -20,11 +20,11 @@ void CZRVDecoder::WriteFrame(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_S
     debt_.Failed();
   }
   PictureSlot* const slot = ring_.Completing();
-  if (failed || broken_) {
-    const bool was_whole = !broken_.exchange(true);
+  if (failed || state_.broken) {
+    const bool was_whole = !state_.broken.Exchange(true);
     if (was_whole) {
-      need_key_ = true;
-      reinitialise_ = true;
+      state_.need_key = true;
+      state_.reinitialise = true;
       TellUndecodable(slot ? slot->description : RENDER_PARA{});
     }
     ring_.GiveUp();
@@ -32,7 +32,7 @@ void CZRVDecoder::WriteFrame(int32_t output, const _ZR_VDEC_DECODE_OUTPUT_INFO_S
     if (output == kVdecNoMemory) TellNoMemory(slot->description);
     CompleteSlot(slot, output == kVdecPicture ? 1 : 0, info);
   }
-  if (!pulled_ && !WaitsInPlace()) OutputData();
+  if (!state_.pulled && !WaitsInPlace()) OutputData();
   Wake();
 }
 
@@ -45,11 +45,11 @@ void CZRVDecoder::CompleteSlot(PictureSlot* slot, uint32_t pictures, const _ZR_V
   }
   CheckWaterMark(slot, info.watermark, info.watermark_length);
   if (pictures > 0) {
-    told_undecodable_ = false;
+    state_.told_undecodable = false;
     debt_.GavePicture();
   }
   // Smart streams leave out so much that their counts say nothing.
-  const bool ordered = slot->reordering.possible > 0 && (!smart_ || slot->reordering.stated > 0);
+  const bool ordered = slot->reordering.possible > 0 && (!state_.smart || slot->reordering.stated > 0);
   if (!ordered) slot->reordering = {};
   slot->order = ordered ? info.order : PictureOrder{.skipped = info.order.skipped};
   // The numbers of the others count a skipped picture.
@@ -88,7 +88,7 @@ bool CZRVDecoder::OutputAll() {
 }
 
 bool CZRVDecoder::OutputSlot(PictureSlot* slot) {
-  const uint32_t skipped = slot->pictures >= 3 ? b_skip_.load() : 0;
+  const uint32_t skipped = slot->pictures >= 3 ? uint32_t{state_.b_skip} : 0;
   for (; slot->next + skipped < slot->pictures; ++slot->next) {
     const RENDER_PARA description = Describe(*slot, slot->next);
     if (!IsForScreen(*slot, description.time_stamp)) break;
@@ -119,12 +119,12 @@ void CZRVDecoder::Advance(uint32_t pictures, uint32_t frame_interval, RENDER_PAR
 // The pictures of a frame with several follow each other by one frame interval.
 RENDER_PARA CZRVDecoder::Describe(const PictureSlot& slot, uint32_t index) const {
   RENDER_PARA description = slot.description;
-  const bool smart_reference = smart_ && description.smart_frame_type == kSmartReferenceP;
+  const bool smart_reference = state_.smart && description.smart_frame_type == kSmartReferenceP;
   description.type = slot.surface ? kRenderSurface : kRenderYv12;
   description.key_frame = slot.frame_type == kFrameI || smart_reference;
   description.b_picture_count = slot.b_picture_count;
   if (index > 0) Advance(index, slot.frame_interval, &description);
-  const bool marked = attach_watermark_ && slot.watermark_length > 0;
+  const bool marked = state_.attach_watermark && slot.watermark_length > 0;
   description.watermark = marked ? slot.watermark.Data() : nullptr;
   description.watermark_length = marked ? slot.watermark_length : 0;
   description.watermark_present = marked;

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <limits>
+#include <utility>
 
+#include "ZR_CrossPlatformLib/ZR_Timer.h"
 #include "tests/work_decoder/recording_stage.h"
 #include "tests/work_decoder/scripted/ScriptedCodec.h"
 
@@ -78,6 +81,9 @@ TEST_F(ScriptedDecoder, ThreePicturesOfOneFrameFollowEachOther) {
   EXPECT_EQ(last.month, 1);
   EXPECT_EQ(last.day, 1);
   EXPECT_EQ(last.millisecond, 30);
+  uint32_t delay = 0;
+  decoder->GetReorderDelay(&delay);
+  EXPECT_EQ(delay, 80u);  // the first came with the last
 
   decoder->SetDecodeType(0x3 | 0x18);  // only the first of three
   ASSERT_EQ(Push(record), MP_OK);
@@ -262,6 +268,58 @@ TEST_F(ScriptedDecoder, BeginsAtAKeyFrame) {
   g_codec.decode = [](auto&&...) { return int32_t{kVdecCodec}; };
   EXPECT_EQ(Push(Record(kFrameP)), MP_OK);
   EXPECT_EQ(Push(Record(kFrameP)), MP_E_DECODE);
+}
+
+// The key frame that some P frames refer to alone may lie minutes back.
+TEST_F(ScriptedDecoder, GoesOnWithAPFrameThatRefersToTheKeyFrameAlone) {
+  const auto push = [this](uint32_t number, const Bytes& data) {
+    VIDEO_DEC_PARA record = Record(number == 0 ? kFrameI : kFrameP, number);
+    record.frame.video_flags = 4;
+    return Push(record, data);
+  };
+  const auto lose = [&] {
+    const auto decode = std::exchange(g_codec.decode, [](auto&&...) { return int32_t{kVdecCodec}; });
+    push(1, kPlainP);
+    g_codec.decode = decode;
+  };
+  const auto leave_out = [&] {
+    decoder->SetDecodeType(0x7);
+    push(1, kPlainP);
+    decoder->SetDecodeType(0x3);
+  };
+  for (const std::function<void()>& miss : {std::function<void()>(lose), std::function<void()>(leave_out)}) {
+    Make(kCodecMpeg4);
+    decoder->SetDecodeType(0x23);
+    const size_t before = stage.Outputs().size();
+    push(0, Bytes(64, 9));
+    miss();
+    g_codec.decoded.clear();
+    EXPECT_EQ(push(2, kPlainP), MP_E_DECODE);
+    EXPECT_EQ(push(3, kReferenceP), MP_OK);
+    EXPECT_EQ(push(4, kPlainP), MP_OK);
+    EXPECT_EQ(g_codec.decoded, (std::vector<uint32_t>{kFrameI, kFrameP, kFrameP}));
+    std::vector<uint32_t> shown;
+    for (const auto& output : stage.Outputs()) shown.push_back(output.description.frame_number);
+    shown.erase(shown.begin(), shown.begin() + static_cast<ptrdiff_t>(before));
+    EXPECT_EQ(shown, (std::vector<uint32_t>{0, 3, 4}));
+  }
+}
+
+// A recording is read ahead, and goes on at its pace while nobody sees it.
+TEST_F(ScriptedDecoder, ShowsTheNextPictureWhenVideoIsWantedAgain) {
+  Make(kCodecMpeg4);
+  Push(Record(kFrameI));
+  const int64_t start = ZR_GetTickCount();
+  decoder->SetDecodeType(0x2);
+  for (const uint32_t number : {1u, 2u, 31u, 32u}) EXPECT_EQ(Push(Record(kFrameP, number)), MP_E_DECODE);
+  EXPECT_GE(ZR_GetTickCount() - start, 200);
+  EXPECT_EQ(g_codec.decoded.size(), 1u);
+  decoder->SetDecodeType(0x3);
+  EXPECT_EQ(Push(Record(kFrameP, 33)), MP_OK);
+  EXPECT_EQ(g_codec.decoded.size(), 6u);
+  std::vector<uint32_t> shown;
+  for (const auto& output : stage.Outputs()) shown.push_back(output.description.frame_number);
+  EXPECT_EQ(shown, (std::vector<uint32_t>{0, 31, 32, 33}));
 }
 
 TEST_F(ScriptedDecoder, MakesANewInstanceWhenTheStreamChanges) {

@@ -15,6 +15,7 @@ class Shared {
     return *this;
   }
   operator T() const { return value_; }
+  T Exchange(T value) { return value_.exchange(value); }
 
  private:
   std::atomic<T> value_;

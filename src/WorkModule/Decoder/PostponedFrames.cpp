@@ -1,0 +1,34 @@
+#include "src/WorkModule/Decoder/PostponedFrames.h"
+
+#include <new>
+#include <utility>
+
+#include "src/WorkModule/Decoder/FrameChoice.h"
+
+bool PostponedFrames::Add(std::span<const uint8_t> data, const VIDEO_DEC_PARA& record) try {
+  constexpr size_t kMost = 8 << 20;
+  if (record.frame.type == kFrameI) {
+    Take();
+  } else if (record.frame.smart_frame_type == kSmartReferenceP) {
+    // It needs the key frame alone, which the codec has unless it waits here.
+    const bool has_key = !frames_.empty() && frames_[0].record.frame.type == kFrameI;
+    frames_.resize(has_key ? 1 : 0);
+    size_ = has_key ? frames_[0].data.size() : 0;
+  }
+  size_ += data.size();
+  if (!is_complete_ || size_ > kMost) {
+    frames_ = {};
+    return is_complete_ = false;
+  }
+  frames_.push_back({{data.begin(), data.end()}, record});
+  return true;
+} catch (const std::bad_alloc&) {
+  frames_ = {};
+  return is_complete_ = false;
+}
+
+std::vector<LeadingFrames::Frame> PostponedFrames::Take() {
+  size_ = 0;
+  is_complete_ = true;
+  return std::exchange(frames_, {});
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "src/WorkModule/Decoder/LeadingFrames.h"
+
+// While no video is wanted, the frames wait that later ones refer to: the next key frame may be many seconds away when
+// it is wanted again.
+class PostponedFrames {
+ public:
+  // False: what it refers to is missing, or the group has become too large.
+  bool Add(std::span<const uint8_t> data, const VIDEO_DEC_PARA& record);
+  std::vector<LeadingFrames::Frame> Take();
+
+ private:
+  std::vector<LeadingFrames::Frame> frames_;
+  size_t size_ = 0;
+  bool is_complete_ = true;
+};
