@@ -13,6 +13,7 @@ constexpr int kJpegPlanes = 3;
 constexpr uint32_t kJpegSampling420 = 0x22111100;
 constexpr uint32_t kJpegSamplingGrey = 0x11000000;
 constexpr uint32_t kJpegMidGrey = 1024;  // as a DC coefficient
+constexpr uint8_t kJpegNoBits = 14;      // a scan may leave out 13
 constexpr int32_t kJpegWatermarkBytes = 1'000'000;
 
 inline constexpr const scans::Scan& JPGDEC_ZIGZAG_TBL = scans::kZigzag;
@@ -63,7 +64,7 @@ struct JpegStore {
   uint8_t* coef_state;
   uint32_t coef_blocks_per_row;
   uint32_t rows;
-  uint64_t coef_mask;  // the positions that have all their bits
+  uint8_t coef_al[64];  // the lowest bit that each zigzag position has; kJpegNoBits before its first scan
   bool written;
 };
 
@@ -96,6 +97,7 @@ struct JPGDEC_CTX {
   JpegFrameHeader frame;
   bool sof_seen;
   bool progressive;
+  unsigned passes;   // over the stores, in this call
   unsigned scanned;  // a bit for each component whose DC has come: without that there is no picture
   JpegPlane planes[kJpegPlanes];
 
@@ -118,8 +120,8 @@ uint32_t JPGDEC_decode_sos(JPGDEC_CTX* ctx, zelvo::ByteReader& in);
 // jpeg_sequential.cpp
 bool JPGDEC_decode_sequential(JPGDEC_CTX* ctx, const JpegScan& scan, JPGDEC_BITSTREAM& bs);
 
-// jpeg_progressive.cpp
-void JPGDEC_clear_stores(JPGDEC_CTX* ctx);
+// jpeg_progressive.cpp. False after more passes over the stores than any image needs.
+bool JPGDEC_clear_stores(JPGDEC_CTX* ctx);
 bool JPGDEC_decode_progressive(JPGDEC_CTX* ctx, const JpegScan& scan, JPGDEC_BITSTREAM& bs);
 // The components that no scan has completed, with what there is of them.
 void JPGDEC_write_stores(JPGDEC_CTX* ctx);

@@ -58,8 +58,7 @@ uint32_t JPGDEC_decode_sof(JPGDEC_CTX* ctx, zelvo::ByteReader& in, bool progress
     ctx->planes[c].h_shift = sampling.BlockWidth(c) == 8;
     ctx->planes[c].v_shift = sampling.BlockHeight(c) == 8;
   }
-  if (progressive) JPGDEC_clear_stores(ctx);
-  return kCodecOk;
+  return progressive && !JPGDEC_clear_stores(ctx) ? kCodecDamagedData : kCodecOk;
 }
 
 uint32_t decode_app(zelvo::ByteReader& in, bool tells_colours) {
@@ -159,6 +158,7 @@ uint32_t JPGDEC_intepret_sof(zelvo::ByteReader& in, JpegFrameHeader* header) {
 
 uint32_t JPGDEC_decode_frame(JPGDEC_CTX* ctx, std::span<const uint8_t> data) {
   ctx->sof_seen = false;
+  ctx->passes = 0;
   ctx->wm_overflow = false;
   ctx->wm_len = 0;
   const uint8_t* const end = data.data() + data.size();

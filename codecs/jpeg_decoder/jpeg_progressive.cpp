@@ -29,6 +29,25 @@ int16_t wrapped(uint32_t value) {
   return static_cast<int16_t>(value);
 }
 
+// Doesn't wrap to 0, by which refinements tell that a coefficient hasn't begun.
+int16_t saturated(int64_t value) {
+  return static_cast<int16_t>(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX));
+}
+
+// A few bytes make a pass over the whole image. Encoders need ten or so.
+bool begin_pass(JPGDEC_CTX* ctx) {
+  constexpr unsigned kMost = 64;
+  return ++ctx->passes <= kMost;
+}
+
+// Each scan of a band gives it lower bits than it had. What comes again is damage.
+bool take_bits(JpegStore& store, const JpegScan& scan) {
+  const auto band = std::span(store.coef_al).subspan(scan.ss, scan.se - scan.ss + 1);
+  if (std::ranges::any_of(band, [&](int had) { return scan.al >= had; })) return false;
+  std::ranges::fill(band, static_cast<uint8_t>(scan.al));
+  return true;
+}
+
 void put_block(const JPGDEC_CTX* ctx, int c, uint32_t column, uint32_t row) {
   JPGDEC_put_block(ctx, c, column, row, &Block(ctx->stores[c], column, row).At(0));
 }
@@ -56,7 +75,9 @@ bool decode_dc_scan(JPGDEC_CTX* ctx, const JpegScan& scan, JPGDEC_BITSTREAM& bs)
     return true;
   };
   restart();
-  for (int k = 0; k < scan.count && scan.al == 0; ++k) ctx->stores[scan.scan_comp[k]].coef_mask |= 1;
+  for (int k = 0; k < scan.count; ++k) {
+    if (!take_bits(ctx->stores[scan.scan_comp[k]], scan)) return false;
+  }
   return JPGDEC_walk_mcus(ctx, scan, bs, decode, restart);
 }
 
@@ -69,7 +90,7 @@ class AcScan {
   bool Decode(Block block) { return scan_.ah == 0 ? decode_block_first(block) : decode_block_refinement(block); }
 
  private:
-  uint32_t Step(int position) const { return uint32_t{quant_[JPGDEC_ZIGZAG_TBL[position]]} << scan_.al; }
+  int64_t Step(int position) const { return int64_t{quant_[JPGDEC_ZIGZAG_TBL[position]]} << scan_.al; }
 
   // Takes the code, but not the value behind it.
   JpegSymbol ReadSymbol() {
@@ -96,7 +117,7 @@ class AcScan {
       k += symbol.run;
       if (k > scan_.se || (k == scan_.se && symbol.size == 0)) return false;
       if (symbol.size == 0) continue;
-      block.At(k) = wrapped(static_cast<uint32_t>(JPGDEC_extend(bs_.Window(), symbol.size)) * Step(k));
+      block.At(k) = saturated(JPGDEC_extend(bs_.Window(), symbol.size) * Step(k));
       bs_.Skip(symbol.size);
     }
     return true;
@@ -110,7 +131,7 @@ class AcScan {
       if (coefficient == 0) {
         if (zeros-- == 0) return k;
       } else if (bs_.Read(1)) {
-        coefficient = wrapped(static_cast<uint32_t>(coefficient) + (coefficient > 0 ? Step(k) : -Step(k)));
+        coefficient = saturated(coefficient + (coefficient > 0 ? Step(k) : -Step(k)));
       }
     }
     return k + zeros;
@@ -135,7 +156,7 @@ class AcScan {
       k = PassZeros(block, k, symbol.run);
       if (k > scan_.se) return false;
       if (symbol.size == 0) continue;
-      block.At(k) = wrapped(positive ? Step(k) : -Step(k));
+      block.At(k) = saturated(positive ? Step(k) : -Step(k));
       if (k == scan_.se) return true;
     }
   }
@@ -150,8 +171,10 @@ class AcScan {
 bool decode_ac_scan(JPGDEC_CTX* ctx, const JpegScan& scan, JPGDEC_BITSTREAM& bs) {
   const int c = scan.scan_comp[0];
   JpegStore& store = ctx->stores[c];
-  if (scan.al == 0) store.coef_mask |= (~uint64_t{0} << scan.ss) & (~uint64_t{0} >> (63 - scan.se));
-  const bool writes = scan.al == 0 && store.coef_mask == ~uint64_t{0} && !store.written;
+  const bool has_dc = store.coef_al[0] != kJpegNoBits;
+  if (!has_dc || !take_bits(store, scan)) return false;
+  const bool is_complete = std::ranges::all_of(store.coef_al, [](int lowest) { return lowest == 0; });
+  const bool writes = is_complete && !store.written;
   store.written |= writes;
   AcScan decoder(ctx, scan, bs);
   const auto decode = [&](uint32_t x, uint32_t y) {
@@ -164,16 +187,18 @@ bool decode_ac_scan(JPGDEC_CTX* ctx, const JpegScan& scan, JPGDEC_BITSTREAM& bs)
 
 }  // namespace
 
-void JPGDEC_clear_stores(JPGDEC_CTX* ctx) {
+bool JPGDEC_clear_stores(JPGDEC_CTX* ctx) {
+  if (!begin_pass(ctx)) return false;
   for (JpegStore& store : ctx->stores) {
     std::fill_n(store.coef_state, size_t{store.rows} * store.coef_blocks_per_row, uint8_t{0});
-    store.coef_mask = 0;
+    std::ranges::fill(store.coef_al, kJpegNoBits);
     store.written = false;
   }
+  return true;
 }
 
 bool JPGDEC_decode_progressive(JPGDEC_CTX* ctx, const JpegScan& scan, JPGDEC_BITSTREAM& bs) {
-  if (scan.ss > scan.se || scan.se > 63 || scan.al > 13) return false;
+  if (!begin_pass(ctx) || scan.ss > scan.se || scan.se > 63 || scan.al > 13) return false;
   if (scan.ss == 0) return scan.se == 0 && decode_dc_scan(ctx, scan, bs);
   return scan.count == 1 && decode_ac_scan(ctx, scan, bs);
 }

@@ -75,6 +75,14 @@ Edit CutScan(ptrdiff_t bytes, size_t padding) {
     image.Fill(0, padding);
   };
 }
+// So many times more.
+Edit RepeatLastScan(int times) {
+  return [=](ByteString& image) {
+    constexpr uint8_t kScan[] = {0xFF, 0xDA};
+    const ByteString scan(std::ranges::find_end(image, kScan).begin(), image.end() - 2);
+    for (int i = 0; i < times; ++i) image.insert(image.end() - 2, scan.begin(), scan.end());
+  };
+}
 ByteString Table(uint8_t name, const ByteString& counts, const ByteString& symbols) {
   ByteString segment = ByteString{0xFF, 0xC4}.Big(19 + symbols.size(), 2).Big(name, 1).Add(counts);
   return segment.Fill(0, 16 - counts.size()).Add(symbols);
@@ -121,6 +129,7 @@ TEST(JpegImages, OdditiesAreTakenAndDamageIsTold) {
       {"a cut scan", "420", CutScan(60, 0), kCodecDamagedData},
       {"a cut scan with padding", "420", CutScan(200, 1000), kCodecDamagedData},
       {"a cut progressive scan", "progressive", CutScan(60, 0), kCodecDamagedData},
+      {"a band that comes again", "progressive", RepeatLastScan(1), kCodecDamagedData},
       {"a band beyond the block", "progressive", Set(0xDA, 8, {64}, 1), kCodecDamagedData},
       {"DC and AC in one band", "progressive", Set(0xDA, 12, {5}), kCodecDamagedData},
   };
