@@ -1,5 +1,7 @@
 #include "FileOperator/CISOSource.h"
 
+#include <optional>
+
 #include "common/MediaTypes.h"
 #include "demux/iso_demux/FindMovie.h"
 #include "demux/iso_demux/IsoDemux.h"
@@ -20,6 +22,7 @@ uint32_t CISOSource::GetFileInfo() {
   const auto payload = std::span<const uint8_t>(box).subspan(zelvo::iso::Box::kHeader);
   zelvo::iso::Movie movie;
   if (read_moov_box(payload, false, &movie) != kIsoOk) return kFileNotSupported;
+  LimitSamples(file_.Size(), &movie);
   // Its tables hold only the first part, which would pass for the whole.
   if (movie.may_have_fragments && zelvo::iso::HasFragments(file_)) return kFileNotSupported;
 
@@ -28,7 +31,7 @@ uint32_t CISOSource::GetFileInfo() {
   info.system_format = kFormatMp4;
   info.video_count = info.audio_count = 1;
   if (zelvo::iso::Track* video = movie.Of(zelvo::iso::kVideo)) {
-    get_sample_description(video->descriptions, video->description_count, 1, &video->entry);
+    video->descriptions.get_sample_description(1, &video->entry);
     info.width = video->entry.width;
     info.height = video->entry.height;
     FILEANA_VIDEO_INFO& is = description_.Video();
@@ -40,7 +43,7 @@ uint32_t CISOSource::GetFileInfo() {
     ListKeyFrames(*video);
   }
   if (zelvo::iso::Track* audio = movie.Of(zelvo::iso::kAudio)) {
-    get_sample_description(audio->descriptions, audio->description_count, 1, &audio->entry);
+    audio->descriptions.get_sample_description(1, &audio->entry);
     FILEANA_AUDIO_INFO& is = description_.Audio();
     is.codec = IsoMediaCodec(audio->entry.codec);
     is.channels = audio->entry.channels;
@@ -52,13 +55,12 @@ uint32_t CISOSource::GetFileInfo() {
 }
 
 void CISOSource::ListKeyFrames(zelvo::iso::Track& video) {
-  uint32_t first = 0;  // the time of the first one, from which all others count
-  for (uint32_t i = 0; i < video.keys.Count(); ++i) {
-    const uint32_t number = video.keys.Word(i);
+  std::optional<uint32_t> first;  // the time of the first one, from which all others count
+  for (zelvo::iso::KeyWalk key; key.Next(video);) {
     zelvo::iso::FrameTime time;
-    if (number == 0 || !video.get_timestamp_by_num(number - 1, &time)) break;
-    if (i == 0) first = time.ms;
-    keys_.AddToList({.time_stamp = time.ms - first, .frame_number = number});
+    if (!video.get_timestamp_by_num(key.number - 1, &time)) break;
+    if (!first) first = time.ms;
+    keys_.AddToList({.time_stamp = time.ms - *first, .frame_number = key.number});
   }
 }
 

@@ -33,4 +33,8 @@ class InputFile {
   uint64_t size_ = 0;
 };
 
+// Frames may share their bytes, as those of a still picture do. But frames that make up for so many readings of the
+// whole file are there to keep the reader busy, and aren't handed out.
+constexpr uint64_t kMostReadings = 64;
+
 }  // namespace zelvo

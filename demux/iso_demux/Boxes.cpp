@@ -127,8 +127,8 @@ uint32_t TrackReader::read_hdlr_box(Bytes payload) {
 uint32_t TrackReader::read_stsd_box(Bytes payload) {
   ByteReader in(payload);
   in.Skip(4);
-  track->description_count = in.U32Be();
-  track->descriptions = in.Rest();
+  const uint32_t count = in.U32Be();
+  track->descriptions = {in.Rest(), count};
   return ByteReader(in.Rest()).U32Be() <= in.Left() && in.Left() >= 4 ? kIsoOk : kIsoParameter;
 }
 
@@ -197,10 +197,9 @@ bool ReadBox(Bytes* rest, Box* box) {
   return true;
 }
 
-bool IsKnown(const Track& track) {
+bool IsKnown(Track& track) {
   SampleEntry entry;
-  return get_sample_description(track.descriptions, track.description_count, 1, &entry) == kIsoOk &&
-         entry.codec != kIsoOther;
+  return track.descriptions.get_sample_description(1, &entry) == kIsoOk && entry.codec != kIsoOther;
 }
 
 uint32_t read_moov_box(Bytes payload, bool tables_may_be_empty, Movie* movie) {
@@ -225,6 +224,12 @@ uint32_t read_moov_box(Bytes payload, bool tables_may_be_empty, Movie* movie) {
   movie->may_have_fragments = FindChild(boxes, FourCC("mvex"), &extension);
   if (movie->may_have_fragments) read_mvex_box(extension, movie);
   return movie->track_count > 0 ? kIsoOk : result;
+}
+
+void LimitSamples(uint64_t file_size, Movie* movie) {
+  for (Track& track : movie->tracks) {
+    track.sample_count = static_cast<uint32_t>(std::min<uint64_t>(track.sample_count, file_size / sizeof(uint32_t)));
+  }
 }
 
 float iso_get_frame_rate(const Movie& movie) {

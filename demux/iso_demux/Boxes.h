@@ -32,11 +32,15 @@ struct Movie {
 };
 
 // Whether what the track holds can be restored.
-bool IsKnown(const Track& track);
+bool IsKnown(Track& track);
 
 // Reads the payload of a "moov" box, which must outlive the movie. A file's tables are never empty; those of a
 // stream may be, when movie fragments follow.
 uint32_t read_moov_box(std::span<const uint8_t> payload, bool tables_may_be_empty, Movie* movie);
+
+// Samples of one size have no table that would bound their number, and chunks may all lie in the same place: there can
+// be as many as a table in the file would have room for.
+void LimitSamples(uint64_t file_size, Movie* movie);
 
 // 0 when the movie doesn't tell.
 float iso_get_frame_rate(const Movie& movie);

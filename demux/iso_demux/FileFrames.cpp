@@ -44,10 +44,18 @@ uint32_t read_one_frame(Context& context, Track& track, uint32_t number, std::sp
     context.next[track.kind] = track.FrameBehindChunk(number);
     return kIsoFileFailure;
   }
-  if (const uint32_t result = DescribeFrame(context, track, frame)) return result;
+  if (const uint32_t result = DescribeFrame(context, track, frame)) {
+    context.next[track.kind] = track.FrameBehindChunk(number);
+    return result;
+  }
   const bool key = track.kind == kVideo && track.IsKeyFrame(number);
   const uint32_t lead = RestoreLead(track.entry, key);
   if (uint64_t{lead} + frame.size > free.size()) return kIsoSmallBuffer;
+  context.read += frame.size;
+  if (context.read > kMostReadings * context.file.Size()) {
+    context.next[kVideo] = context.movie.Of(kVideo)->Frames();
+    return kIsoEndOfVideo;
+  }
   const auto area = free.first(lead + frame.size);
   if (context.file.ReadAt(frame.offset, area.subspan(lead)) != frame.size) return kIsoFileFailure;
   const uint32_t result = restore_frame_data(track.entry, key, Delimiter::kBeforeParameterSets, area, length);
@@ -70,6 +78,7 @@ uint32_t get_frame_from_file(Context& context, const ISO_DEMUX_PROCESS_PARAM& pa
   const bool locate = IsLocating(param);
   if (!video || video->Frames() == 0) return kIsoEndOfVideo;
   if (locate) {
+    context.read = 0;
     if (const uint32_t result = LocateFrame(context, param)) return result;
   }
   if (context.next[kVideo] >= video->Frames()) return kIsoEndOfVideo;

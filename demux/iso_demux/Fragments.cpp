@@ -42,13 +42,14 @@ uint32_t read_traf_box(Bytes rest, const Movie& movie, Stream& stream, uint64_t 
   if (flags & kSize) track.default_size = in.U32Be();
   if (!in.Ok()) return kIsoParameter;
   track.boxes = rest;
+  track.alike_left = stream.fragment_data.size();
   track.data_offset = *end;
   track.base = base - data;
   // Who joins a live stream gets places of a file that began earlier.
   if (FirstOffset(track) >= stream.fragment_data.size()) track.base = stream.fragment_offset - data;
   if (kept) *kept = track;
   // Runs that don't say where they lie follow those of the track before.
-  for (; track.HasSample(); ++track.next) *end = track.data_offset += track.Size();
+  for (; track.HasSample(); *end = track.data_offset) track.PassRun();
   return kIsoOk;
 }
 
@@ -170,6 +171,14 @@ uint32_t FragmentTrack::Value(Field field, uint32_t fallback) const {
   return flags & field ? entries.Word(next, static_cast<uint32_t>(std::popcount(before))) : fallback;
 }
 
+void FragmentTrack::PassRun() {
+  if (!(flags & kSize)) {
+    data_offset += uint64_t{entries.Count() - next} * default_size;
+    next = entries.Count();
+  }
+  for (; next < entries.Count(); ++next) data_offset += Size();
+}
+
 bool FragmentTrack::read_trun_box(Bytes payload) {
   enum : uint32_t { kDataOffset = 1, kFirstFlags = 4, kFields = 0xF00 };
   ByteReader in(payload);
@@ -179,8 +188,8 @@ bool FragmentTrack::read_trun_box(Bytes payload) {
   if (all_flags & kFirstFlags) in.Skip(4);
   flags = all_flags & kFields;
   const auto words = static_cast<uint32_t>(std::popcount(flags));
-  if (!in.Ok() || count > (words > 0 ? in.Left() / (4 * words) : alike_left_)) return false;
-  if (words == 0) alike_left_ -= count;
+  if (!in.Ok() || count > (words > 0 ? in.Left() / (4 * words) : alike_left)) return false;
+  if (words == 0) alike_left -= count;
   entries = Table(in.Rest(), count, words);
   next = 0;
   return true;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <new>
 
 #include "common/MediaTypes.h"
@@ -28,10 +29,7 @@ uint32_t read_index_info(Context& context, const MoviePlace& movie, std::span<ui
   if (context.file.ReadAt(movie.offset, area) != area.size()) return kIsoFileFailure;
   if (ByteReader(area).U32Be() == 1) return kIsoFileFailure;  // an index of more than 4 GiB
   const uint32_t result = read_moov_box(area.subspan(Box::kHeader), false, &context.movie);
-  // Samples of one size have no table that would bound their number, and chunks may all lie in the same place.
-  for (Track& track : context.movie.tracks) {
-    track.sample_count = static_cast<uint32_t>(std::min<uint64_t>(track.sample_count, context.file.Size()));
-  }
+  LimitSamples(context.file.Size(), &context.movie);
   return result;
 }
 
@@ -102,15 +100,12 @@ uint32_t ISODemux_Create(ISO_DEMUX_PARAM* param, void** handle) {
   if (!param || !handle || !param->memory) return kIsoParameter;
   if (param->mode > kIsoStream) return kIsoNotSupported;
   if (param->memory_size < sizeof(Context) + (param->mode == kIsoStream ? kStreamArea : 0)) return kIsoParameter;
-  auto* context = new (param->memory) Context;
+  constexpr auto kDestroy = [](Context* context) { context->~Context(); };
   const std::span<uint8_t> block(static_cast<uint8_t*>(param->memory), param->memory_size);
-  const uint32_t result = Create(*param, *context, block.subspan(sizeof(Context)));
-  if (result != kIsoOk) {
-    context->~Context();
-    return result;
-  }
+  std::unique_ptr<Context, decltype(kDestroy)> context(new (param->memory) Context);
+  if (const uint32_t result = Create(*param, *context, block.subspan(sizeof(Context)))) return result;
   param->frame_size = FrameSize(context->movie);
-  *handle = context;
+  *handle = context.release();
   return kIsoOk;
 }
 
@@ -135,6 +130,6 @@ uint32_t ISODemux_Destroy(void* handle) {
 }
 
 bool ISODemux_HasUnknownVideo(void* handle) {
-  const Track* const video = static_cast<Context*>(handle)->movie.Of(kVideo);
+  Track* const video = static_cast<Context*>(handle)->movie.Of(kVideo);
   return video && !IsKnown(*video);
 }

@@ -3,8 +3,8 @@
 #include <cstdint>
 
 // Takes MP4 and QuickTime files apart and hands out one frame a call, as the decoders read it: start codes in
-// place of length fields, parameter sets in front of key frames, a header in front of each AAC frame. Allocates
-// nothing: the caller gives the memory and frees it after ISODemux_Destroy.
+// place of length fields, parameter sets in front of key frames, a header in front of each AAC frame. The
+// caller gives the memory and frees it after ISODemux_Destroy; only what sample descriptions tell is kept beside it.
 
 enum IsoMode : uint32_t {
   kIsoFile = 0,    // opened by path; frames go into the caller's buffer

@@ -18,15 +18,12 @@ uint32_t location_nearest_key_frame(Context& context, uint32_t ms) {
   if (!video.lists_keys || video.keys.Count() == 0) return kIsoNoKeyFrames;
   uint32_t nearest = 1;
   uint32_t nearest_time = 0;
-  for (uint32_t i = 0; i < video.keys.Count(); ++i) {
-    const uint32_t number = video.keys.Word(i);
-    // Numbers rise. Going back for one that doesn't would cost a walk through the tables each time.
-    if (number < nearest || number > video.Frames()) continue;
+  for (KeyWalk key; key.Next(video);) {
     FrameTime time;
-    if (!video.get_timestamp_by_num(std::min(number, video.Frames() - 1), &time)) return kIsoParameter;
+    if (!video.get_timestamp_by_num(std::min(key.number, video.Frames() - 1), &time)) return kIsoParameter;
     const bool reached = time.ms >= ms;
     if (reached && ms - nearest_time <= time.ms - ms) break;
-    nearest = number;
+    nearest = key.number;
     nearest_time = time.ms;
     if (reached) break;
   }
@@ -72,8 +69,7 @@ uint32_t LocateFrame(Context& context, const ISO_DEMUX_PROCESS_PARAM& param) {
 }
 
 uint32_t DescribeFrame(Context& context, Track& track, const FrameInfo& frame) {
-  const uint32_t result =
-      get_sample_description(track.descriptions, track.description_count, frame.description, &track.entry);
+  const uint32_t result = track.descriptions.get_sample_description(frame.description, &track.entry);
   const SampleEntry& entry = track.entry;
   _ISO_DEMUX_OUTPUT_& output = context.output;
   output.codec = entry.codec;

@@ -25,8 +25,14 @@ Unit UnitType(uint32_t codec, uint8_t header) {
   return type == (h264 ? 9 : 35) ? Unit::kDelimiter : Unit::kOther;
 }
 
+// unit: without its start code.
 bool IsInHead(const SampleEntry& entry, std::span<const uint8_t> unit) {
-  return !std::ranges::search(entry.Head(), unit).empty();
+  const auto head = entry.Head();
+  for (size_t at = FindStartCode(head); at < head.size(); at = FindStartCode(head, at + 3)) {
+    const auto rest = head.subspan(at + 3);
+    if (unit.size() <= rest.size() && std::memcmp(unit.data(), rest.data(), unit.size()) == 0) return true;
+  }
+  return false;
 }
 
 // Decoders are made for the first sequence parameter set of a key frame, so an outdated one must not stand there.
@@ -83,11 +89,11 @@ void Keep(Area area, size_t from, size_t size, uint32_t* length) {
 }
 
 // Whether a sample of MPEG-4 video has a layer header of its own in front of its picture, and not the stored one.
-bool HasOtherLayer(std::span<const uint8_t> sample, std::span<const uint8_t> head) {
+bool HasOtherLayer(std::span<const uint8_t> sample, const SampleEntry& entry) {
   constexpr uint8_t kLayer = 0x20, kPicture = 0xB6;
   for (size_t at = FindStartCode(sample); at + 3 < sample.size() && sample[at + 3] != kPicture;) {
     const auto unit = sample.subspan(at, FindStartCode(sample, at + 3) - at);
-    if ((sample[at + 3] & 0xF0) == kLayer) return std::ranges::search(head, unit).empty();
+    if ((sample[at + 3] & 0xF0) == kLayer) return !IsInHead(entry, unit.subspan(3));
     at += unit.size();
   }
   return false;
@@ -121,7 +127,7 @@ uint32_t restore_frame_data(SampleEntry& entry, bool key, Delimiter delimiter, A
       WriteAdtsHeader(area.data(), AdtsVersion::kMpeg2, entry.rate_index, entry.channels, sample_size);
       break;
     case kIsoMpeg4:
-      if (HasOtherLayer(area.last(sample_size), entry.Head())) entry.superseded = true;
+      if (HasOtherLayer(area.last(sample_size), entry)) entry.superseded = true;
       if (entry.superseded) {
         Keep(area, area.size() - sample_size, sample_size, length);
         return kIsoOk;

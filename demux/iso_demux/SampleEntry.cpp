@@ -1,6 +1,7 @@
 #include "demux/iso_demux/SampleEntry.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/ByteReader.h"
 #include "demux/iso_demux/IsoDemux.h"
@@ -177,31 +178,43 @@ uint32_t get_media_param(Bytes entry, SampleEntry* out) {
 }  // namespace
 
 bool SampleEntry::AddHead(Bytes start, Bytes bytes) {
-  if (start.size() + bytes.size() > head_.size() - head_length_) return false;
-  auto* end = std::copy(start.begin(), start.end(), head_.begin() + head_length_);
-  end = std::copy(bytes.begin(), bytes.end(), end);
-  head_length_ = static_cast<uint32_t>(end - head_.begin());
+  if (start.size() + bytes.size() > kMaxHead - head_.size()) return false;
+  head_.insert(head_.end(), start.begin(), start.end());
+  head_.insert(head_.end(), bytes.begin(), bytes.end());
   return true;
 }
 
-uint32_t FirstEntryType(Bytes descriptions) {
-  ByteReader in(descriptions);
+uint32_t SampleDescriptions::FirstType() const {
+  ByteReader in(bytes_);
   in.Skip(4);
   return in.U32Be();
 }
 
-uint32_t get_sample_description(Bytes descriptions, uint32_t count, uint32_t number, SampleEntry* entry) {
-  if (number == entry->number) return entry->result;
-  *entry = SampleEntry();
-  entry->number = number;
-  if (number > std::max(count, 1u)) return entry->result = kIsoParameter;
-  ByteReader in(descriptions);
-  Bytes found;
-  for (uint32_t i = 0; i < std::max(number, 1u); ++i) {
-    found = in.Take(ByteReader(in.Rest()).U32Be());
-    if (found.size() < 8) return entry->result = kIsoParameter;
+SampleEntry SampleDescriptions::Read(uint32_t number) {
+  SampleEntry missing;
+  missing.result = kIsoParameter;
+  if (number > std::max(count_, 1u)) return missing;
+  while (found_.size() < number) {
+    const Bytes next = ByteReader(rest_).Take(ByteReader(rest_).U32Be());
+    if (next.size() < 8) return missing;
+    found_.push_back({next, {}});
+    rest_ = rest_.subspan(next.size());
   }
-  entry->result = get_media_param(found, entry);
+  auto& [bytes, entry] = found_[number - 1];
+  if (entry.number == SampleEntry::kNone) {
+    SampleEntry read;
+    read.number = number;
+    read.result = get_media_param(bytes, &read);
+    entry = std::move(read);
+  }
+  return entry;
+}
+
+uint32_t SampleDescriptions::get_sample_description(uint32_t number, SampleEntry* entry) {
+  if (number != entry->number) {
+    *entry = Read(std::max(number, 1u));
+    entry->number = number;
+  }
   return entry->result;
 }
 

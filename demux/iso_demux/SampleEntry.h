@@ -1,8 +1,8 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 namespace zelvo::iso {
 
@@ -29,20 +29,36 @@ struct SampleEntry {
   bool superseded = false;
 
   // Parameter sets behind start codes, or the codec's own configuration.
-  std::span<const uint8_t> Head() const { return std::span(head_).first(head_length_); }
+  std::span<const uint8_t> Head() const { return head_; }
   bool AddHead(std::span<const uint8_t> start, std::span<const uint8_t> bytes);
 
  private:
-  std::array<uint8_t, kMaxHead> head_ = {};
-  uint32_t head_length_ = 0;
+  std::vector<uint8_t> head_;
 };
 
-// Of the first description of a track.
-uint32_t FirstEntryType(std::span<const uint8_t> descriptions);
+// The descriptions of a track. Each is read once: samples may take turns with them.
+class SampleDescriptions {
+ public:
+  SampleDescriptions() = default;
+  SampleDescriptions(std::span<const uint8_t> bytes, uint32_t count) : bytes_(bytes), rest_(bytes), count_(count) {}
 
-// Reads description number (from 1; 0 counts as 1) of a track into the entry, unless that is what it holds. A
-// failure is kept with it.
-uint32_t get_sample_description(std::span<const uint8_t> descriptions, uint32_t count, uint32_t number,
-                                SampleEntry* entry);
+  uint32_t FirstType() const;
+  // Puts description number (from 1; 0 counts as 1) into the entry, unless that is what it holds. A failure is kept
+  // with it.
+  uint32_t get_sample_description(uint32_t number, SampleEntry* entry);
+
+ private:
+  struct Description {
+    std::span<const uint8_t> bytes;
+    SampleEntry entry;  // once a sample has needed it
+  };
+
+  SampleEntry Read(uint32_t number);
+
+  std::span<const uint8_t> bytes_;
+  std::span<const uint8_t> rest_;   // behind those that were found
+  uint32_t count_ = 0;              // as claimed
+  std::vector<Description> found_;  // up to the last that was needed
+};
 
 }  // namespace zelvo::iso

@@ -171,4 +171,20 @@ uint32_t Track::FrameBehindChunk(uint32_t frame) {
   return static_cast<uint32_t>(std::min<uint64_t>(frame + left, Frames()));
 }
 
+uint32_t Track::FrameReaching(uint64_t offset, uint32_t frame, const FrameInfo& info) {
+  if (sample_size == 0) return frame + 1;
+  const uint64_t passed = (offset - info.offset - 1) / sample_size + 1;
+  return static_cast<uint32_t>(std::min<uint64_t>(frame + passed, FrameBehindChunk(frame)));
+}
+
+bool KeyWalk::Next(const Track& track) {
+  while (entry < track.keys.Count()) {
+    const uint32_t listed = track.keys.Word(entry++);
+    if (listed <= number || listed > track.Frames()) continue;
+    number = listed;
+    return true;
+  }
+  return false;
+}
+
 }  // namespace zelvo::iso

@@ -73,8 +73,7 @@ struct Track {
   Kind kind = kKinds;
   uint32_t timescale = 0;
   uint64_t duration = 0;
-  std::span<const uint8_t> descriptions;
-  uint32_t description_count = 0;
+  SampleDescriptions descriptions;
   Table durations;     // samples, ticks
   Table compositions;  // samples, ticks from decoding to showing
   Table keys;          // numbers, from 1
@@ -95,7 +94,7 @@ struct Track {
     constexpr uint32_t kMaxMoment = 16;
     if (kind != kAudio || sample_size == 0 || sample_size > kMaxMoment) return false;
     // Frames of silent AAC are as short.
-    return sample_size == 1 || FirstEntryType(descriptions) != FourCC("mp4a");
+    return sample_size == 1 || descriptions.FirstType() != FourCC("mp4a");
   }
   uint32_t Frames() const { return IsChunkFramed() ? chunks.Count() : sample_count; }
   uint32_t LargestFrame() const;  // of those that the table of sizes lists
@@ -113,6 +112,8 @@ struct Track {
   uint32_t FrameBehind(uint64_t offset);
   // The first frame of the chunk that follows a frame's; Frames() when there is none.
   uint32_t FrameBehindChunk(uint32_t frame);
+  // The next frame of a chunk that doesn't begin in front of a file offset, as frame does; or the next chunk's first.
+  uint32_t FrameReaching(uint64_t offset, uint32_t frame, const FrameInfo& info);
 
  private:
   bool ReadRun(uint32_t number, uint64_t first_sample);
@@ -130,6 +131,15 @@ struct Track {
   uint32_t placed_chunk_ = ChunkRun::kNone;
   uint64_t placed_offset_ = 0;
   double ticks_per_sample_ = 0;
+};
+
+// The listed key frames, as far as their numbers rise: going back for one would start the walk through the table of
+// times again.
+struct KeyWalk {
+  uint32_t entry = 0;
+  uint32_t number = 0;  // of the key frame, from 1
+
+  bool Next(const Track& track);
 };
 
 }  // namespace zelvo::iso

@@ -22,17 +22,17 @@ struct FragmentTrack {
   uint32_t next = 0;
   uint64_t data_offset = 0;  // in the media data, of the next sample
   bool begun = false;
+  // Samples that are all alike take no room in the index, but at least a byte each in the media data.
+  size_t alike_left = 0;
 
   // Moves to the next run when this one is used up. False behind the last one.
   bool HasSample();
   uint32_t Value(Field field, uint32_t fallback) const;
   uint32_t Size() const { return Value(kSize, default_size); }
+  void PassRun();
 
  private:
   bool read_trun_box(std::span<const uint8_t> payload);
-
-  // Nothing in the file limits samples that are all alike, and take no room in the index.
-  uint32_t alike_left_ = 1 << 16;
 };
 
 // The position in a pushed stream, and what has been gathered of it.

@@ -99,15 +99,29 @@ uint32_t get_need_frame_info(Context& context) {
     FrameInfo frame;
     Track* track = FindNextTrack(context, &frame);
     if (!track || !GoesOn(context)) return kIsoEndOfVideo;
-    const uint32_t number = context.next[track->kind]++;
+    // A few bytes may claim millions of frames: those that must fail like this one are passed over with it.
+    uint32_t& next = context.next[track->kind];
+    const uint32_t number = next;
     FrameTime time;
-    if (frame.offset < stream.offset || !track->get_timestamp_by_num(number, &time) ||
-        DescribeFrame(context, *track, frame) != kIsoOk || track->entry.codec == kIsoOther) {
+    if (!track->get_timestamp_by_num(number, &time)) {
+      next = track->Frames();
       continue;
     }
+    if (frame.offset < stream.offset) {
+      next = track->FrameReaching(stream.offset, number, frame);
+      continue;
+    }
+    if (DescribeFrame(context, *track, frame) != kIsoOk || track->entry.codec == kIsoOther) {
+      next = track->FrameBehindChunk(number);
+      continue;
+    }
+    ++next;
     stream.key = track->kind == kVideo && track->IsKeyFrame(number);
     stream.lead = RestoreLead(track->entry, stream.key);
-    if (uint64_t{stream.lead} + frame.size > stream.frame_area.size()) continue;
+    if (uint64_t{stream.lead} + frame.size > stream.frame_area.size()) {
+      if (track->sample_size) next = track->FrameBehindChunk(number);
+      continue;
+    }
     stream.track = track;
     stream.sample_offset = frame.offset;
     stream.wanted = frame.size;

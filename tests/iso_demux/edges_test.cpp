@@ -342,6 +342,31 @@ TEST(Huge, FramesBehindFourGigabytesAreRead) {
   EXPECT_EQ(Data(IsoDemuxer(file.Path()).ReadAll()), (Frames{Stream({kSps, kPps, kKeyPicture}), Stream({kPicture})}));
 }
 
+// Those of one size need no table, so that a few bytes claim as many as they like.
+TEST(Huge, ClaimedSamplesThatNobodyCanHaveCostNothing) {
+  constexpr uint32_t kMany = 1 << 24, kTooLarge = 9 << 20;
+  const ByteString h264 = IsoTrack::H264Entry(), unknown = Box("what", ByteString().Fill(0, 8));
+  const struct {
+    ByteString entry;
+    uint32_t with_time, size;
+  } cases[] = {{h264, 1, 4}, {unknown, kMany, 4}, {h264, kMany, kTooLarge}};
+  const std::clock_t start = std::clock();
+  for (int i = 0; i < 12; ++i) {
+    const auto& c = cases[i % 3];
+    ByteString bytes = IsoFile({{.entry = c.entry, .samples = {Sample({kKeyPicture})}}}, true);
+    const auto set = [&](const char* table, ptrdiff_t offset, uint32_t value) {
+      const auto name = std::search(bytes.begin(), bytes.end(), table, table + 4);
+      std::ranges::copy(ByteString().Big(value, 4), name + offset);
+    };
+    set("stts", 12, c.with_time);
+    set("stsc", 16, kMany);
+    set("stsz", 8, c.size);
+    set("stsz", 12, kMany);
+    EXPECT_LE(IsoDemuxer().Push(bytes).size(), 1u);
+  }
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 2);
+}
+
 // A look-up that began at the start of the tables each time would take minutes.
 TEST(Huge, TheLastFrameCostsWhatTheFirstDid) {
   constexpr size_t kFrames = 200000;
