@@ -11,9 +11,12 @@ class ScanBuffer {
  public:
   static constexpr size_t kSize = 8 << 20;     // the largest frame that is found
   static constexpr size_t kBlock = 256 << 10;  // stays in the cache until it is parsed
+  // A power cut leaves some seconds of zeros in the midst of a recording. What is longer is room that was reserved, and
+  // the file's end: there may be gigabytes of it.
+  static constexpr uint64_t kLongestBlank = 64 << 20;
 
   ScanBuffer(const zelvo::InputFile& file, uint64_t start)
-      : file_(file), block_(std::make_unique_for_overwrite<uint8_t[]>(kSize)), position_(start) {}
+      : file_(file), block_(std::make_unique_for_overwrite<uint8_t[]>(2 * kSize)), position_(start) {}
 
   std::span<uint8_t> Data() const { return {block_.get() + begin_, end_ - begin_}; }
   // Of the first byte of the data, in the file.
@@ -25,16 +28,25 @@ class ScanBuffer {
   void MoveTo(uint64_t position) {
     begin_ = end_ = 0;
     position_ = position;
+    blank_ = 0;
   }
   bool IsFull() const { return end_ - begin_ == kSize; }
 
   // Reads on behind the data. False when the file has no more, or the buffer no room.
   bool Refill() {
     const size_t rest = end_ - begin_;
-    std::memmove(block_.get(), block_.get() + begin_, rest);
-    begin_ = 0;
-    const size_t read = file_.ReadAt(position_ + rest, {block_.get() + rest, std::min(kSize - rest, kBlock)});
-    end_ = rest + read;
+    // What was used up pays for moving what is left.
+    if (rest <= begin_) {
+      std::memmove(block_.get(), block_.get() + begin_, rest);
+      begin_ = 0;
+      end_ = rest;
+    }
+    uint8_t* const next = block_.get() + end_;
+    const size_t read = file_.ReadAt(position_ + rest, {next, std::min(kSize - rest, kBlock)});
+    const bool is_blank = read > 0 && next[0] == 0 && std::memcmp(next, next + 1, read - 1) == 0;
+    blank_ = is_blank ? blank_ + read : 0;
+    if (blank_ > kLongestBlank) return false;
+    end_ += read;
     return read != 0;
   }
 
@@ -44,4 +56,5 @@ class ScanBuffer {
   uint64_t position_;
   size_t begin_ = 0;
   size_t end_ = 0;
+  uint64_t blank_ = 0;  // bytes of nothing but zeros at the end of the data
 };

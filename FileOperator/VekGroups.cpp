@@ -103,11 +103,8 @@ bool VekGroups::TakePictureSize(uint32_t code) {
 
 // Moves to what may be the next group.
 void VekGroups::SearchSyncInfo() {
-  constexpr uint8_t kSync[] = {1, 0, 0, 0};
   const auto data = buffer_.Data();
-  const auto found = std::search(data.begin(), data.end(), std::begin(kSync), std::end(kSync));
-  size_t skipped = static_cast<size_t>(found - data.begin());
-  if (found == data.end() && data.size() >= sizeof(kSync)) skipped = data.size() - (sizeof(kSync) - 1);
-  if (found == data.end() && data.size() < sizeof(kSync)) skipped = 0;
-  buffer_.Skip(skipped);
+  const size_t found = VekFindSync(data);
+  // The sync word may begin in the last bytes.
+  buffer_.Skip(found < data.size() ? found : data.size() - std::min<size_t>(data.size(), 3));
 }

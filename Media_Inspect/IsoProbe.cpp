@@ -178,6 +178,7 @@ bool ParseFileAsMPEG4(const zelvo::InputFile& file, Inspection& found) {
 bool ParseStreamAsMP4System(Bytes data, Inspection& found) {
   if (FindType(data, "ftyp").empty() || FindType(data, "mdat").empty()) return false;
   found.basic.system_format = kFormatMp4;
+  Bytes times = FindType(data, "mdhd");
   for (Bytes rest = data;;) {
     const Bytes description = FindType(rest, "stsd");
     if (description.size() < 20) return true;
@@ -186,7 +187,8 @@ bool ParseStreamAsMP4System(Bytes data, Inspection& found) {
     const SampleFormat* format = FindFormat(in.U32Be());
     if (format && format->video) {
       found.basic.video_codec = static_cast<uint16_t>(format->codec);
-      ByteReader header(FindType(rest, "mdhd"));
+      if (times.size() > rest.size()) times = FindType(rest, "mdhd");  // behind the tracks before
+      ByteReader header(times);
       header.Skip(16);
       const uint32_t scale = header.U32Be(), duration = header.U32Be();
       found.basic.format_value = static_cast<uint16_t>(header.Ok() && scale ? duration / scale : 0);

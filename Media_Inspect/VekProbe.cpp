@@ -67,7 +67,7 @@ class Walk {
         case kEnd:
           return video_codec_ || audio_codec_;
         case kBroken:
-          data = FindGroup(group.subspan(1));
+          data = group.subspan(VekFindSync(group, 1));
           if (data.empty()) return video_codec_ || audio_codec_;
           break;
       }
@@ -82,12 +82,6 @@ class Walk {
   enum Step { kWhole, kEnd, kBroken };
 
   bool IsComplete() const { return video_codec_ && audio_codec_; }
-
-  static Bytes FindGroup(Bytes data) {
-    constexpr uint8_t kSync[] = {1, 0, 0, 0};
-    const auto at = std::ranges::search(data, kSync);
-    return {at.begin(), data.end()};
-  }
 
   Step ParseGroup(Bytes& data) {
     GROUP_HEADER group;

@@ -164,8 +164,16 @@ uint32_t Create(_AVIDEMUX_PARAM_* param, State* state, void** handle) {
   std::copy_n(state->behind_data.get(), rest, memory);
   state->index = {memory + (state->index.data() - state->behind_data.get()), state->index.size()};
   state->behind_data.reset();
+  uint64_t left = kMostReadings * state->file.Size();
   for (uint32_t i = 0; i < state->entries; ++i) {
-    if (state->CanBeHandedOut(state->EntryAt(i))) state->last = i;
+    const Entry entry = state->EntryAt(i);
+    if (!state->CanBeHandedOut(entry)) continue;
+    if (entry.size > left) {
+      state->entries = i;
+      break;
+    }
+    left -= entry.size;
+    state->last = i;
   }
   const Header& header = state->header;
   param->channels = header.channels;

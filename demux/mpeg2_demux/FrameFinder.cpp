@@ -151,9 +151,9 @@ std::optional<UnitRole> FrameFinder::TakeSvacUnit(const Start& start, Bytes unit
 }
 
 bool FrameFinder::BeginsStampedPacket(const Start& start) const {
-  return is_aligned_ && std::ranges::any_of(stamps_, [&](const Stamp& stamp) {
-           return stamp.offset >= start.offset && stamp.offset <= start.code;
-         });
+  if (!is_aligned_) return false;
+  const auto stamp = std::ranges::lower_bound(stamps_, start.offset, {}, &Stamp::offset);
+  return stamp != stamps_.end() && stamp->offset <= start.code;
 }
 
 // As early as it can be told: a live stream waits for it.

@@ -230,19 +230,6 @@ Parsed vek_parse_group(Context& context, Bytes data) {
   return {Unit::kTaken, bytes, true};
 }
 
-// Offset of the next sync word, or the size of the data.
-size_t FindSync(Bytes data, size_t from) {
-  constexpr uint8_t kSync[] = {1, 0, 0, 0};
-  while (from + sizeof kSync <= data.size()) {
-    const void* one = std::memchr(data.data() + from, 1, data.size() - from - (sizeof kSync - 1));
-    if (!one) break;
-    from = static_cast<size_t>(static_cast<const uint8_t*>(one) - data.data());
-    if (std::memcmp(one, kSync, sizeof kSync) == 0) return from;
-    ++from;
-  }
-  return data.size();
-}
-
 void vek_parse_stream(Context& context, VEK_DEMUX_PROCESS_PARAM* param) {
   Bytes data(param->data, param->length);
   param->output = nullptr;
@@ -256,7 +243,7 @@ void vek_parse_stream(Context& context, VEK_DEMUX_PROCESS_PARAM* param) {
     }
     if (parsed.unit == Unit::kIncomplete) break;
     context.next_block = context.group.block_count;
-    size_t sync = FindSync(data, 1);
+    size_t sync = VekFindSync(data, 1);
     if (sync == data.size()) {
       // The sync word may begin in the last bytes.
       data = data.last(std::min<size_t>(data.size(), 3));

@@ -1,5 +1,7 @@
 #include "demux/vek_demux/VekFormat.h"
 
+#include <cstring>
+
 #include "common/ByteReader.h"
 
 using zelvo::ByteReader;
@@ -50,6 +52,18 @@ bool ReadFileHeader(std::span<const uint8_t> data, QUINTAVEL_MEDIA_FILE_HEADER* 
   header->resolution = in.U32Le();
   header->audio_format = in.U32Le();
   return in.Ok();
+}
+
+size_t VekFindSync(std::span<const uint8_t> data, size_t from) {
+  constexpr uint8_t kSync[] = {1, 0, 0, 0};
+  while (from + sizeof kSync <= data.size()) {
+    const void* one = std::memchr(data.data() + from, 1, data.size() - from - (sizeof kSync - 1));
+    if (!one) break;
+    from = static_cast<size_t>(static_cast<const uint8_t*>(one) - data.data());
+    if (std::memcmp(one, kSync, sizeof kSync) == 0) return from;
+    ++from;
+  }
+  return data.size();
 }
 
 VekSize vek_parse_video_resolution(uint32_t code, uint32_t video_standard) {

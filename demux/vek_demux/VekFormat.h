@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <span>
 
@@ -70,6 +71,9 @@ struct VekSize {
 bool ReadGroupHeader(std::span<const uint8_t> data, GROUP_HEADER* header);
 bool ReadBlockHeader(std::span<const uint8_t> data, BLOCK_HEADER* header);
 bool ReadFileHeader(std::span<const uint8_t> data, QUINTAVEL_MEDIA_FILE_HEADER* header);
+
+// Offset of the next group's sync word, or the size of the data.
+size_t VekFindSync(std::span<const uint8_t> data, size_t from = 0);
 
 // The size behind a resolution code, which depends on the video standard, or the size that the code itself is.
 VekSize vek_parse_video_resolution(uint32_t code, uint32_t video_standard);
