@@ -87,7 +87,7 @@ TEST(AudioCodecs, AgreeWithOthers) {
 
 double Loudness(const Samples& samples) {
   double energy = 0;
-  for (const int16_t sample : samples) energy += double{sample} * sample;
+  for (const int16_t sample : samples) energy += static_cast<double>(sample) * sample;
   return std::sqrt(energy / static_cast<double>(samples.size()));
 }
 

@@ -4,9 +4,12 @@
 #include <ctime>
 #include <fstream>
 
+#include "common/MediaTypes.h"
 #include "common/Sanitizers.h"
+#include "tests/player/BadTables.h"
 #include "tests/player/Camera.h"
 #include "tests/player/Clips.h"
+#include "tests/writers/OwnFormat.h"
 #include "tests/writers/TemporaryFile.h"
 
 namespace {
@@ -23,13 +26,14 @@ class Cost {
     peak_ = Mebibytes("VmHWM:");
   }
 
+  double Spent() const { return Seconds() - seconds_; }
   void ExpectBelow(double seconds, long mebibytes) const {
 #if ZELVO_ADDRESS_SANITIZER || ZELVO_THREAD_SANITIZER
     constexpr int kFactor = 8;
 #else
     constexpr int kFactor = 1;
 #endif
-    EXPECT_LT(Seconds() - seconds_, seconds * kFactor);
+    EXPECT_LT(Spent(), seconds * kFactor);
     EXPECT_LT(Mebibytes("VmHWM:") - peak_, mebibytes * kFactor);
   }
 
@@ -213,6 +217,65 @@ TEST(Hostile, SamplesBehindTheEndOfAFileCostNothing) {
   EXPECT_TRUE(player.WaitForEnd());
   EXPECT_EQ(player.Pictures().size(), 1u);
   cost.ExpectBelow(0.5, 32);
+}
+
+// Answers the processor time that it takes, in seconds.
+double PlayBadTables(const BadTables& tables, uint32_t times) {
+  constexpr size_t kMebibyte = 1 << 20;
+  const ByteString bytes = tables.make(times * tables.count);
+  const writers::TemporaryFile file(bytes);
+  const Cost cost;
+  Player player;
+  player.Collect(1, false);
+  if (tables.way == BadTables::kFile) {
+    if (player.OpenIndexed(file.Path())) {
+      EXPECT_TRUE(Zelvo_Play(player.Port(), nullptr));
+      EXPECT_TRUE(player.WaitForEnd());
+      uint32_t index_size = 0;
+      Zelvo_GetRefValue(player.Port(), nullptr, &index_size);
+    }
+  } else {
+    const bool has_header = tables.way == BadTables::kStream;
+    const std::span<const uint8_t> header = std::span(bytes).first(has_header ? kMediaHeaderSize : 0);
+    EXPECT_TRUE(Zelvo_OpenStream(player.Port(), header.data(), static_cast<uint32_t>(header.size()), 4 * kMebibyte));
+    EXPECT_EQ(Zelvo_Play(player.Port(), nullptr), 1);
+    for (std::span<const uint8_t> rest = std::span(bytes).subspan(header.size()); !rest.empty();) {
+      const auto piece = rest.first(std::min(rest.size(), kMebibyte));
+      const auto size = static_cast<uint32_t>(piece.size());
+      EXPECT_TRUE(WaitFor([&] { return Zelvo_InputData(player.Port(), piece.data(), size) == 1; }));
+      rest = rest.subspan(size);
+    }
+    EXPECT_TRUE(Zelvo_InputData(player.Port(), nullptr, ZELVO_END_OF_STREAM));
+    EXPECT_TRUE(!has_header || player.WaitForEnd());
+  }
+  const double mebibytes = static_cast<double>(bytes.size()) / kMebibyte;
+  cost.ExpectBelow(std::clamp(mebibytes, 1.0, 3.0), 128);
+  return cost.Spent();
+}
+
+TEST(Hostile, BadTablesCostInStepWithTheirSize) {
+  for (const BadTables& tables : AllBadTables()) {
+    SCOPED_TRACE(tables.what);
+    constexpr double kNothing = 0.1;
+    double once = 0, thrice = 1;
+    // A busy machine spoils a measurement now and then.
+    for (int attempt = 0; attempt < 3 && thrice > std::max(5 * once, kNothing); ++attempt) {
+      once = PlayBadTables(tables, 1);
+      thrice = PlayBadTables(tables, 3);
+    }
+    EXPECT_LE(thrice, std::max(5 * once, kNothing));
+  }
+}
+
+// As a recorder leaves it that has reserved room, but has nothing to record yet.
+TEST(Hostile, ReservedRoomIsNotSearchedForPictures) {
+  for (const uint16_t format : {kFormatOwn, kFormatProgramStream, kFormatTransportStream}) {
+    const ByteString bytes = writers::WriteMediaHeader({format, kCodecH264}).Fill(0, 1);
+    const writers::TemporaryFile file({bytes, kMediaHeaderSize, uint64_t{3} << 30});
+    const Cost cost;
+    EXPECT_FALSE(Zelvo_OpenFile(Player().Port(), file.Path()));
+    cost.ExpectBelow(2, 32);
+  }
 }
 
 }  // namespace

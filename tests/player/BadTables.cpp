@@ -1,0 +1,239 @@
+#include "tests/player/BadTables.h"
+
+#include <cstring>
+
+#include "common/MediaTypes.h"
+#include "tests/player/Camera.h"
+#include "tests/writers/MpegSystems.h"
+#include "tests/writers/OwnFormat.h"
+
+namespace {
+
+using writers::ByteString;
+
+ByteString Text(const char* text) {
+  return {text, text + std::strlen(text)};
+}
+
+template <typename Make>
+ByteString Repeat(uint32_t count, Make make) {
+  ByteString all;
+  for (uint32_t i = 0; i < count; ++i) all.Add(make(i));
+  return all;
+}
+
+// MP4
+
+ByteString Box(const char* type, const ByteString& payload) {
+  return ByteString().Big(payload.size() + 8, 4).Add(Text(type)).Add(payload);
+}
+
+ByteString Table(const char* type, uint32_t count, const ByteString& entries) {
+  return Box(type, ByteString().Big(count, 8).Add(entries));
+}
+
+// A description of H.264 whose only sequence parameter set is given, with so much in front of it.
+ByteString Description(size_t padding = 0, const ByteString& set = {0x67, 66, 0, 30}) {
+  const ByteString sets = ByteString{1, 66, 0, 30, 0xFF, 0xE1}.Big(set.size(), 2).Add(set).Fill(0, 1);
+  const ByteString entry = ByteString().Fill(0, 24).Big(176, 2).Big(144, 2).Fill(0, 50 + padding);
+  return Box("avc1", ByteString(entry).Add(Box("avcC", sets)));
+}
+
+// A track of 1,000,000 samples a second that all lie in the same place.
+struct Movie {
+  static constexpr uint32_t kData = 72;  // where the samples lie in the file
+
+  uint32_t samples;
+  uint32_t sample_size = 16;
+  ByteString descriptions = Table("stsd", 1, Description());
+  ByteString durations = Table("stts", 1, ByteString().Big(UINT32_MAX, 4).Big(1, 4));
+  ByteString keys = Table("stss", 1, ByteString().Big(1, 4));
+  ByteString runs = Table("stsc", 1, ByteString().Big(1, 4).Big(UINT32_MAX, 4).Big(1, 4));
+  ByteString chunks = Table("stco", 1, ByteString().Big(kData, 4));
+  ByteString data = ByteString().Big(12, 4).Add(ByteString{0x41, 0x9A}).Fill(0x9A, 10);
+
+  ByteString Index() const {
+    const ByteString sizes = Box("stsz", ByteString().Big(sample_size, 8).Big(samples, 4).Fill(0, 4));
+    const ByteString tables = ByteString(descriptions).Add(durations).Add(keys).Add(runs).Add(sizes).Add(chunks);
+    const ByteString header = Box("mdhd", ByteString().Fill(0, 12).Big(1'000'000, 4).Big(samples, 4).Fill(0, 4));
+    const ByteString handler = Box("hdlr", ByteString().Fill(0, 8).Add(Text("vide")).Fill(0, 13));
+    const ByteString media = ByteString(header).Add(handler).Add(Box("minf", Box("stbl", tables)));
+    return Box("moov", Box("trak", Box("mdia", media)));
+  }
+  ByteString File() const {
+    const ByteString header = writers::WriteMediaHeader({kFormatMp4, kCodecH264});
+    return Box("ftyp", Text("isom").Fill(0, 4)).Add(Box("free", header)).Add(Box("mdat", data)).Add(Index());
+  }
+  ByteString Stream() const {
+    return writers::WriteMediaHeader({kFormatMp4, kCodecH264}).Add(Index()).Add(Box("mdat", data));
+  }
+};
+
+ByteString KeysToAndFro(uint32_t count) {
+  Movie movie{.samples = count};
+  movie.durations = Table("stts", count, Repeat(count, [](uint32_t) { return ByteString().Big(1, 4).Big(1, 4); }));
+  movie.keys = Table("stss", count, Repeat(count, [=](uint32_t i) { return ByteString().Big(i % 2 ? count : 1, 4); }));
+  return movie.File();
+}
+
+// Without a list all samples are key frames, and the index has each of them.
+ByteString ClaimedKeys(uint32_t) {
+  Movie movie{.samples = 1 << 24};
+  movie.keys = {};
+  return movie.File();
+}
+
+// Each sample has another description than the one before.
+ByteString TurnsWith(const std::vector<ByteString>& descriptions, uint32_t count) {
+  const auto described = static_cast<uint32_t>(descriptions.size());
+  Movie movie{.samples = count};
+  movie.descriptions = Table("stsd", described, Repeat(described, [&](uint32_t i) { return descriptions[i]; }));
+  movie.runs = Table("stsc", count, Repeat(count, [=](uint32_t i) {
+                       return ByteString().Big(i + 1, 4).Big(1, 4).Big(described - i % described, 4);
+                     }));
+  movie.chunks = Table("stco", count, Repeat(count, [](uint32_t) { return ByteString().Big(Movie::kData, 4); }));
+  return movie.File();
+}
+ByteString TwoDescriptions(uint32_t count) {
+  return TurnsWith(std::vector(2, Description(10 * count)), count);
+}
+ByteString ManyDescriptions(uint32_t count) {
+  return TurnsWith(std::vector(count, Description()), count);
+}
+
+// All but the last byte of what samples bring is in the description.
+ByteString SetsNearlyAlike(uint32_t count) {
+  const ByteString set = ByteString().Fill(0x67, 4000), other = ByteString(set).Fill(1, 1);
+  Movie movie{.samples = 1};
+  movie.descriptions = Table("stsd", 1, Description(0, ByteString(set).Add(set)));
+  movie.data = Repeat(count, [&](uint32_t) { return ByteString().Big(other.size(), 4).Add(other); });
+  movie.sample_size = static_cast<uint32_t>(movie.data.size());
+  return movie.File();
+}
+
+// Fragments whose samples have a size and a duration in common, so that the index says nothing of each.
+ByteString AlikeInFragments(uint32_t fragments, uint32_t runs, uint32_t samples, size_t data) {
+  const ByteString run = Box("tfhd", ByteString().Big(16, 4).Big(1, 4).Big(1, 4)).Add(Table("trun", samples, {}));
+  const ByteString index = Box("moof", Repeat(runs, [&](uint32_t) { return Box("traf", run); }));
+  const ByteString fragment = ByteString(index).Add(Box("mdat", ByteString().Fill(0, data)));
+  Movie movie{.samples = 0};
+  movie.data = {};
+  return movie.Stream().Add(Repeat(fragments, [&](uint32_t) { return fragment; }));
+}
+ByteString FragmentsThatClaimMuch(uint32_t count) {
+  return AlikeInFragments(count, 1, 65536, 40);
+}
+ByteString RunsThatClaimMuch(uint32_t count) {
+  return AlikeInFragments(1, count, 20 * count, 20 * count);
+}
+
+ByteString NothingButDescriptions(uint32_t count) {
+  const ByteString description = Text("stsd").Fill(0, 12).Add(Text("avc1"));
+  return Box("ftyp", Text("isom")).Add(Box("mdat", {})).Add(Repeat(count, [&](uint32_t) { return description; }));
+}
+
+// The maker's own format
+
+// Each group says that it reaches almost as far as a reader looks, and what follows there is none of its blocks.
+ByteString LongGroups(uint32_t count) {
+  constexpr size_t kFar = 8 << 20, kLengthAt = 64;
+  ByteString group = writers::WriteOwnGroup({0, 0, 0x1002, {{0x1003, {}}, {0x1003, {}}}, 4000, 4000});
+  group.resize(kLengthAt);
+  group.Little(kFar - 128, 4);
+  return writers::WriteMediaHeader({kFormatOwn, kCodecH264})
+      .Add(Repeat(count, [&](uint32_t) { return group; }))
+      .Fill(0, kFar);
+}
+
+// MPEG-2 program and transport streams
+
+const ByteString kKeyPicture = {0, 0, 0, 1, 0x67, 66, 0, 30, 0, 0, 1, 0x65, 0xB8, 0, 0, 1, 0x68, 1, 2, 3};
+const writers::MapEntry kVideo = {0x1B, 0xE0, 0x101, {}};
+
+// Packets with a time but without a picture, then units of which any may begin one.
+ByteString TimesWithoutPictures(uint32_t count) {
+  ByteString stream = writers::WriteMediaHeader({kFormatProgramStream, kCodecH264}).Add(writers::WritePack(0, 0));
+  stream.Add(writers::WriteProgramMap({}, {kVideo})).Add(writers::WritePes(0xE0, kKeyPicture, {.pts = 0}));
+  stream.Add(Repeat(count, [](uint32_t i) { return writers::WritePes(0xE0, ByteString{0}, {.pts = 10 * i + 10}); }));
+  const ByteString units = Repeat(count, [](uint32_t) { return ByteString{9, 0, 0, 1, 0x68}; });
+  return stream.Add(writers::WritePes(0xE0, units, {}));
+}
+
+// Tables of many programs that give their numbers to each other again and again.
+ByteString TablesThatChange(uint32_t count) {
+  ByteString stream = writers::WriteMediaHeader({kFormatTransportStream, kCodecH264});
+  stream.Add(Repeat(count, [](uint32_t i) {
+    return writers::TransportStreamWriter({}, {kVideo}, static_cast<uint16_t>(1 + i % 40), 40).Bytes();
+  }));
+  writers::TransportStreamWriter last({}, {kVideo});
+  last.Pes(kVideo.pid, writers::WritePes(0xE0, kKeyPicture, {.pts = 0}));
+  return stream.Add(last.Bytes());
+}
+
+// AVI
+
+ByteString Chunk(const char* name, const ByteString& data) {
+  return Text(name).Little(data.size(), 4).Add(data);
+}
+ByteString List(const char* name, const ByteString& data) {
+  return Chunk("LIST", Text(name).Add(data));
+}
+
+// The index names the same chunk, which is half the file, again and again.
+ByteString OneChunk(uint32_t count) {
+  const ByteString picture = ByteString{0, 0, 0, 1, 0x41, 0x9A}.Fill(0x9A, 16 * count);
+  const ByteString main = ByteString().Fill(0, 24).Little(1, 8).Little(176, 4).Little(144, 4).Fill(0, 16);
+  const ByteString video = Text("vidsH264").Fill(0, 12).Little(1, 4).Little(25, 4).Fill(0, 28);
+  const ByteString stream = Chunk("strh", video).Add(Chunk("strf", ByteString().Fill(0, 40)));
+  const ByteString entry = Text("00dc").Little(16, 4).Little(4, 4).Little(picture.size(), 4);
+  return Chunk("RIFF", Text("AVI ")
+                           .Add(List("hdrl", Chunk("avih", main).Add(List("strl", stream))))
+                           .Add(List("movi", Chunk("00dc", picture)))
+                           .Add(Chunk("idx1", Repeat(count, [&](uint32_t) { return entry; }))));
+}
+
+// JPEG
+
+ByteString Segment(uint8_t marker, const ByteString& data) {
+  return ByteString{0xFF, marker}.Big(data.size() + 2, 2).Add(data);
+}
+
+// A progressive picture whose last coefficients are 1 << 16, and then scans of a few bytes that refine all of them.
+ByteString Refinements(uint32_t count) {
+  constexpr uint32_t kWidth = 1920, kHeight = 1080, kBlocks = kWidth / 8 * kHeight / 8, kRun = 1 << 14;
+  const auto scan = [](uint8_t first, uint8_t last, uint8_t bits) {
+    return Segment(0xDA, {1, 1, 0, first, last, bits});
+  };
+  ByteString picture = ByteString{0xFF, 0xD8}.Add(Segment(0xDB, ByteString{0}.Fill(8, 64)));
+  picture.Add(Segment(0xC2, ByteString{8}.Big(kHeight, 2).Big(kWidth, 2).Add(ByteString{1, 1, 0x11, 0})));
+  picture.Add(Segment(0xC4, ByteString{0, 1}.Fill(0, 16)));
+  // 00 ends the band of 1 << 14 blocks and more, 01 is a coefficient.
+  picture.Add(Segment(0xC4, ByteString{0x10, 0, 2}.Fill(0, 14).Add(ByteString{0xE0, 0x01})));
+  picture.Add(scan(0, 0, 0)).Fill(0, kBlocks / 8 + 1);
+  picture.Add(scan(63, 63, 13)).Add(Repeat(kBlocks / 8 + 1, [](uint32_t) { return ByteString{0x6D, 0xB6, 0xDB}; }));
+  const ByteString ends = ByteString().Fill(0, 2 * (kBlocks / kRun + 1));
+  picture.Add(Repeat(count, [&](uint32_t) { return scan(1, 63, 0x10).Add(ends); }));
+  return Camera{.video = {{picture, 'I'}}, .width = kWidth, .height = kHeight, .codec = kCodecMjpeg}.File();
+}
+
+}  // namespace
+
+const std::vector<BadTables>& AllBadTables() {
+  using enum BadTables::Way;
+  static const std::vector<BadTables> all = {
+      {"MP4: key frames to and fro", kFile, 15'000, KeysToAndFro},
+      {"MP4: key frames that are only claimed", kFile, 1, ClaimedKeys},
+      {"MP4: two large descriptions in turn", kFile, 4'000, TwoDescriptions},
+      {"MP4: many descriptions in turn", kFile, 10'000, ManyDescriptions},
+      {"MP4: parameter sets nearly alike", kFile, 50, SetsNearlyAlike},
+      {"MP4: fragments that claim much", kStream, 1'000, FragmentsThatClaimMuch},
+      {"MP4: runs that claim much", kStream, 3'000, RunsThatClaimMuch},
+      {"MP4: nothing but descriptions", kStreamWithoutHeader, 10'000, NothingButDescriptions},
+      {"own format: long groups", kFile, 12'000, LongGroups},
+      {"program stream: times without pictures", kFile, 15'000, TimesWithoutPictures},
+      {"transport stream: tables that change", kFile, 5'000, TablesThatChange},
+      {"AVI: one chunk", kFile, 20'000, OneChunk},
+      {"JPEG: refinements", kStream, 1'000, Refinements},
+  };
+  return all;
+}
