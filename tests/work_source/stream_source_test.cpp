@@ -128,6 +128,17 @@ TEST_F(StreamSource, GrowsForAUnitThatIsLargerThanItsBuffer) {
   EXPECT_EQ(stage.units, (std::vector<std::string>{"small", large, "last"}));
 }
 
+// After a seek nothing is in the way of what was refused before it.
+TEST_F(StreamSource, DoesNotGrowForWhatWasDropped) {
+  ASSERT_EQ(Open(Header(kFormatOwn)), MP_OK);
+  while (Push(FakeStage::Unit("old")) == MP_OK) continue;
+  ASSERT_EQ(source->ClearBuffer(0), MP_OK);
+  EXPECT_EQ(source->OutputData(0), MP_E_NEED_MORE_DATA);
+  uint32_t capacity = 0;
+  ASSERT_EQ(source->GetBufferValue(MP_BUFFER_SOURCE, &capacity), MP_OK);
+  EXPECT_EQ(capacity, 60000u);
+}
+
 TEST_F(StreamSource, EndsWhenAllThatIsWholeWasTaken) {
   ASSERT_EQ(Open(Header(kFormatOwn)), MP_OK);
   // The length of the second unit is damaged, the third one plays.
@@ -138,6 +149,9 @@ TEST_F(StreamSource, EndsWhenAllThatIsWholeWasTaken) {
   EXPECT_EQ(source->OutputData(0), MP_E_DATA_USED_UP);
   EXPECT_EQ(source->OutputData(0), MP_E_DATA_USED_UP);
   EXPECT_EQ(stage.units, (std::vector<std::string>{"one", "three"}));
+  // It was the end of what a seek drops.
+  ASSERT_EQ(source->ClearBuffer(0), MP_OK);
+  EXPECT_EQ(source->OutputData(0), MP_E_NEED_MORE_DATA);
 }
 
 TEST_F(StreamSource, GoesOnWhenMoreComesAfterItsEnd) {

@@ -183,6 +183,7 @@ uint32_t CStreamSource::GetBufferValue(_MP_BUFFER_ kind, uint32_t* value) {
 uint32_t CStreamSource::ClearBuffer(int) {
   CMPLock lock(mutex_);
   if (buffer_) buffer_->Reset();
+  at_end_ = refused_ = false;  // that was said of what is dropped
   return MP_OK;
 }
 
