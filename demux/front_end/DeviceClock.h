@@ -14,6 +14,10 @@ class DeviceClock {
     time_ = time;
     stream_ms_ = stream_ms;
   }
+  // For devices that tell whole seconds only: the clock runs on while it is less than a second off.
+  void SetToSecond(const _ZR_SYSTEMTIME& time, int64_t stream_ms) {
+    if (!IsWithin(time, stream_ms) && !IsWithin(time, stream_ms + 1000)) Set(time, stream_ms);
+  }
   _ZR_SYSTEMTIME At(int64_t stream_ms) const {
     _ZR_SYSTEMTIME time = time_;
     MakeGlobalTime(stream_ms - stream_ms_, &time);
@@ -22,6 +26,12 @@ class DeviceClock {
   }
 
  private:
+  bool IsWithin(const _ZR_SYSTEMTIME& second, int64_t stream_ms) const {
+    const _ZR_SYSTEMTIME now = At(stream_ms);
+    return now.second == second.second && now.minute == second.minute && now.hour == second.hour &&
+           now.day == second.day && now.month == second.month && now.year == second.year;
+  }
+
   _ZR_SYSTEMTIME time_ = {};
   int64_t stream_ms_ = 0;
 };

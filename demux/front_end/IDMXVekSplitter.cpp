@@ -132,7 +132,7 @@ uint32_t CIDMXVekSplitter::ProcessVideo(const _VEK_DEMUX_OUTPUT_& payload) {
     if (result_of_group == zelvo::PictureGroup::Result::kNoMemory) return kIdmxNoMemory;
     if (result_of_group != zelvo::PictureGroup::Result::kComplete) return 0;
   }
-  if (video.frame_type == kFrameI) clock_.Set(payload.device->time, video_time_);
+  if (video.frame_type == kFrameI) clock_.SetToSecond(payload.device->time, video_time_);
   device_time_ = clock_.At(video_time_);
   Finish(kIdmxVideo, frame_.Bytes());
   return 0;

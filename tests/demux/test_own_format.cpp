@@ -174,6 +174,30 @@ TEST(OwnFormat, DeviceTimeRunsOnFromTheKeyFrame) {
   EXPECT_EQ(leap.month * 100 + leap.day, 229);
 }
 
+// Key frames tell whole seconds, wherever in them they lie.
+TEST(OwnFormat, DeviceTimeRunsEvenlyAcrossKeyFrames) {
+  struct Key {
+    uint32_t time;  // 1/64 s
+    uint32_t told;  // s
+    int is;         // ms
+  };
+  // Time is missing before the last one.
+  constexpr Key kKeys[] = {{64, 10, 10000}, {224, 12, 12500}, {384, 15, 15000}, {544, 17, 17500}, {704, 22, 22000}};
+  const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
+  OwnFormatWriter writer({.system_format = 1, .video_codec = 0x100});
+  for (const Key& key : kKeys) {
+    const uint32_t told = writers::PackTime({2024, 2, 28, 23, 59, key.told});
+    writer.Group({0, key.time, 0x1001, {{kVideoI, pictures[0].data}}, 176, 144, 20, told});
+  }
+  FrontEnd front(kFormatOwn);
+  front.Push(writer.Bytes());
+  ASSERT_EQ(front.Frames().size(), std::size(kKeys));
+  for (size_t i = 0; i < std::size(kKeys); ++i) {
+    const auto& time = front.Frames()[i].info.time;
+    EXPECT_EQ(time.second * 1000 + time.millisecond, kKeys[i].is) << i;
+  }
+}
+
 TEST(OwnFormat, DeciphersWithTheKey) {
   const uint8_t key[16] = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x00,
                            0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
