@@ -458,7 +458,8 @@ uint32_t CIDMXMPEG2Splitter::ResetSplit() {
   group_.Drop();
   finished_ = false;
   for (Track& track : tracks_) track.started = false;
-  stamps_.Jump();
+  // What is pushed next of a stream may lie before its first picture: it can have been opened midway.
+  if (is_recording_) stamps_.Jump();
   return 0;
 }
 

@@ -209,6 +209,18 @@ FrontEnd::Frame AfterAPicture(const ByteString& private_frame, uint8_t stream_id
   return front.Frames().size() == 2 ? front.Frames()[1] : FrontEnd::Frame{};
 }
 
+TEST(ProgramStream, AStreamGoesBackBeforeItsFirstPicture) {
+  constexpr uint64_t kHour = 3600 * 90000ull;
+  FrontEnd front(kFormatProgramStream);
+  for (const uint64_t hour : {2, 1, 3}) {
+    IDMX_Reset(front.Handle(), 0);
+    const size_t before = front.Frames().size();
+    front.Push(Recording("h264.264", kH264, hour * kHour));
+    ASSERT_GT(front.Frames().size(), before);
+    EXPECT_EQ(static_cast<int32_t>(front.Frames()[before].info.video.relative_time), (int(hour) - 2) * 3600000);
+  }
+}
+
 TEST(ProgramStream, PrivateFramesLoseTheirHeader) {
   struct Case {
     uint16_t type;
