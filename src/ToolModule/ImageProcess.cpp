@@ -26,7 +26,8 @@ struct Picture {
   uint32_t size;
   uint32_t width;
   uint32_t height;
-  Block doubled;
+  bool is_field = false;
+  Block doubled = nullptr;
 
   bool IsYv12() const { return type == kRenderYv12 && data && size != 0 && size == uint64_t{width} * height * 3 / 2; }
   bool SidesWithin(uint32_t least, uint32_t largest) const {
@@ -34,10 +35,9 @@ struct Picture {
   }
   uint64_t BmpSize() const { return kBmpHeaderSize + uint64_t{width} * height * 4; }
 
-  bool IsField() const { return IsYv12() && width == 704 && (height == 240 || height == 288); }
   // A field becomes a frame. False when memory is short.
   bool MakeFrame() {
-    if (!IsField()) return true;
+    if (!is_field || !IsYv12()) return true;
     doubled = NewBlock(uint64_t{size} * 2);
     if (!doubled) return false;
     height *= 2;
@@ -120,7 +120,7 @@ int YV12toBMP(uint8_t* pixels, const uint8_t* source, uint32_t size, uint32_t wi
 }
 
 int UYVYtoBMP(uint8_t* pixels, const uint8_t* source, uint32_t size, uint32_t width, uint32_t height) {
-  Picture picture{kRenderUyvy, source, size, width, height, nullptr};
+  Picture picture{kRenderUyvy, source, size, width, height};
   if (!pixels || !source || width % 2 || height % 2 || !picture.SidesWithin(kLeastSide, kLargestSide) ||
       size != uint64_t{width} * height * 2) {
     return 0;
@@ -133,6 +133,11 @@ int UYVYtoBMP(uint8_t* pixels, const uint8_t* source, uint32_t size, uint32_t wi
   return 1;
 }
 
+bool CVekImage::IsField(uint32_t width, uint32_t height) const {
+  const Size whole = whole_.value_or(Size{width, height});
+  return whole.width == 704 && (whole.height == 240 || whole.height == 288);
+}
+
 uint32_t CVekImage::IMAGE_SetJpegQuality(int quality) {
   quality_ = quality > 100 ? 80 : static_cast<uint32_t>(std::max(quality, 0));
   return MP_OK;
@@ -141,7 +146,7 @@ uint32_t CVekImage::IMAGE_SetJpegQuality(int quality) {
 uint32_t CVekImage::IMAGE_VideoDataToJpeg(uint32_t type, const uint8_t* data, uint32_t size, uint32_t width,
                                           uint32_t height, _MP_PICDATA_INFO_* out) {
   constexpr uint32_t kLargestJpegSide = 65535;
-  Picture picture{type, data, size, width, height, nullptr};
+  Picture picture{type, data, size, width, height, IsField(width, height)};
   if (!out || !out->size || !out->buffer || !picture.IsYv12() || !picture.SidesWithin(kLeastSide, kLargestJpegSide)) {
     return MP_E_PARAMETER;
   }
@@ -188,7 +193,7 @@ uint32_t CVekImage::IMAGE_VideoDataToJpeg(uint32_t type, const uint8_t* data, ui
 
 uint32_t CVekImage::IMAGE_VideoDataToBmp(uint32_t type, const uint8_t* data, uint32_t size, uint32_t width,
                                          uint32_t height, _MP_PICDATA_INFO_* out) {
-  Picture picture{type, data, size, width, height, nullptr};
+  Picture picture{type, data, size, width, height, IsField(width, height)};
   if (!data || !out || !out->buffer || !out->size ||
       !picture.SidesWithin(kLeastSide, std::numeric_limits<int32_t>::max())) {
     return MP_E_PARAMETER;
@@ -207,12 +212,12 @@ uint32_t CVekImage::IMAGE_VideoDataToBmp(uint32_t type, const uint8_t* data, uin
 
 uint32_t CVekImage::IMAGE_VideoDataToJpegFile(uint32_t type, const uint8_t* data, uint32_t size, uint32_t width,
                                               uint32_t height, const char* path) {
-  Picture picture{type, data, size, width, height, nullptr};
+  Picture picture{type, data, size, width, height, IsField(width, height)};
   if (!path || !picture.IsYv12() || !picture.SidesWithin(kLeastSide, kLargestSide)) return MP_E_PARAMETER;
   ZR_FILE file = ZR_OpenFile(path, kOpenWrite);
   if (!file) return MP_E_PARAMETER;
   // A small or noisy picture of high quality can take more than its samples.
-  uint32_t length = size * (picture.IsField() ? 4 : 2) + 4096;
+  uint32_t length = size * (picture.is_field ? 4 : 2) + 4096;
   Block buffer = NewBlock(length);
   _MP_PICDATA_INFO_ out{MP_PICTURE_JPEG, quality_, buffer.get(), &length};
   uint32_t result = buffer ? IMAGE_VideoDataToJpeg(type, data, size, width, height, &out) : MP_E_NO_MEMORY;
@@ -223,11 +228,11 @@ uint32_t CVekImage::IMAGE_VideoDataToJpegFile(uint32_t type, const uint8_t* data
 
 uint32_t CVekImage::IMAGE_VideoDataToBmpFile(uint32_t type, const uint8_t* data, uint32_t size, uint32_t width,
                                              uint32_t height, const char* path) {
-  Picture picture{type, data, size, width, height, nullptr};
+  Picture picture{type, data, size, width, height, IsField(width, height)};
   if (!path || !picture.IsYv12() || !picture.SidesWithin(kLeastSide, kLargestSide)) return MP_E_PARAMETER;
   ZR_FILE file = ZR_OpenFile(path, kOpenWrite);
   if (!file) return MP_E_ORDER;
-  uint32_t length = static_cast<uint32_t>(picture.BmpSize()) * (picture.IsField() ? 2 : 1);
+  uint32_t length = static_cast<uint32_t>(picture.BmpSize()) * (picture.is_field ? 2 : 1);
   Block buffer = NewBlock(length);
   _MP_PICDATA_INFO_ out{MP_PICTURE_BMP, 32, buffer.get(), &length};
   if (buffer && IMAGE_VideoDataToBmp(type, data, size, width, height, &out) == MP_OK) {

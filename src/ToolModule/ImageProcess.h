@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "ZelvoPlayer.h"
 #include "image/postproc.h"
@@ -15,6 +16,9 @@
 class CVekImage {
  public:
   uint32_t IMAGE_SetJpegQuality(int quality);
+  // What follows are parts of a picture of this size, and fields when that is one.
+  void SetWhole(uint32_t width, uint32_t height) { whole_ = {width, height}; }
+  bool IsField(uint32_t width, uint32_t height) const;
 
   // out: buffer and size (in: capacity, out: length).
   uint32_t IMAGE_VideoDataToJpeg(uint32_t type, const uint8_t* data, uint32_t size, uint32_t width, uint32_t height,
@@ -34,7 +38,13 @@ class CVekImage {
   uint32_t IMAGE_YCScaleYV12(uint8_t* picture, int width, int height);
 
  private:
+  struct Size {
+    uint32_t width;
+    uint32_t height;
+  };
+
   uint32_t quality_ = 80;
+  std::optional<Size> whole_;
 };
 
 constexpr uint32_t kBmpHeaderSize = 54;

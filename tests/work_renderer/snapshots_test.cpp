@@ -86,6 +86,33 @@ TEST(Snapshots, HoldAPartOfThePicture) {
   }
 }
 
+// A part isn't one because it has the size of one.
+TEST(Snapshots, AreTwiceAsHighWhenThePictureIsAField) {
+  struct Case {
+    uint32_t width, height;
+    _MP_RECT_ rect;
+    uint32_t part_width, part_height;
+  };
+  for (const Case& row : {Case{704, 576, {0, 0, 703, 287}, 704, 288},
+                          {704, 480, {0, 200, 703, 439}, 704, 240},
+                          {704, 288, {0, 0, 351, 287}, 352, 576},
+                          {704, 240, {0, 0, 703, 239}, 704, 480}}) {
+    SCOPED_TRACE(row.height);
+    const auto renderer = VideoRenderer::WithWindow();
+    RENDER_PARA frame = VideoRenderer::Frame(1);
+    frame.width = row.width;
+    frame.height = row.height;
+    ASSERT_EQ(renderer->Input(frame), MP_OK);
+    ASSERT_EQ(renderer->module->RenderData(0), MP_OK);
+    std::vector<uint8_t> buffer(size_t{704} * 576 * 4 + kBmpHeader);
+    MP_CROP_PIC_INFO info = {buffer.data(), 0, static_cast<uint32_t>(buffer.size()), 0, 0, 0, &row.rect};
+    ASSERT_EQ(renderer->module->GetCropPictureData(MP_PICTURE_BMP, 24, &info), MP_OK);
+    EXPECT_EQ(info.width, row.part_width);
+    EXPECT_EQ(info.height, row.part_height);
+    EXPECT_EQ(info.size, row.part_width * row.part_height * 4 + kBmpHeader);
+  }
+}
+
 TEST(Windows, ChangeOnlyTheirOwnPictures) {
   const auto renderer = VideoRenderer::WithWindow();
   for (const int region : {1, 2}) renderer->OpenWindow(region);

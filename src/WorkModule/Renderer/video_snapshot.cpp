@@ -122,11 +122,12 @@ uint32_t CVideoDisplay::GetCropPictureData(_MP_PICTURE_ format, int quality, MP_
     to = CopyPlane(to, chroma, pairs, cut.width / 2, cut.height / 2);
     CopyPlane(to, chroma + size_t{pairs} * (frame.height / 2), pairs, cut.width / 2, cut.height / 2);
   }
+  CVekImage image;
+  image.SetWhole(frame.width, frame.height);
   info->width = cut.width;
-  info->height = cut.height;
+  info->height = cut.height * (image.IsField(cut.width, cut.height) ? 2 : 1);
   const uint32_t size = cut.width * cut.height * 3 / 2;
   _MP_PICDATA_INFO_ out = {format, static_cast<uint32_t>(quality), info->buffer, &info->buffer_size};
-  CVekImage image;
   switch (format) {
     case MP_PICTURE_JPEG:
       image.IMAGE_SetJpegQuality(quality);
