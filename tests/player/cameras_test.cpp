@@ -84,6 +84,7 @@ class Viewer {
     Numbers pictures;  // kNone: not of the video
     Numbers times;
     Numbers targets;  // the number of the first target in each picture's analysis record
+    Numbers rules;    // and of its first rule
     std::vector<std::string> told;
   };
 
@@ -175,7 +176,9 @@ class Viewer {
     const auto* record = reinterpret_cast<const _INTEL_INFO*>(picture->extra);
     const bool has_target = picture->extra_length > 0 && record->sections & ZELVO_HAS_TARGETS;
     const int target = has_target ? static_cast<int>(record->targets.target[0].id) : kNone;
+    const bool has_rule = picture->extra_length > 0 && record->sections & ZELVO_HAS_RULES;
     std::lock_guard lock(self.mutex_);
+    self.seen_.rules.push_back(has_rule ? record->rules.rule[0].id : kNone);
     self.seen_.pictures.push_back(found == known.end() ? kNone : static_cast<int>(found - known.begin()));
     self.seen_.times.push_back(static_cast<int>(picture->time_stamp));
     self.seen_.targets.push_back(target);
@@ -292,6 +295,19 @@ TEST(Cameras, AnalysisRecordsFollowSeeksStepsAndReversePlay) {
   for (size_t i = 0; i < seen.pictures.size(); ++i) {
     EXPECT_TRUE(seen.targets[i] == seen.pictures[i] || seen.pictures[i] % 12 == 0) << seen.pictures[i];
   }
+}
+
+TEST(Cameras, ASeekFindsTheRulesThatWereSentOnce) {
+  Camera camera = {.video = Video("plain")};
+  // With every twelfth picture a rule that has its number.
+  camera.private_frames = [](uint32_t picture) {
+    ByteString rule = {1, 0, 0x8A, 0x14};
+    rule.Fill(0x40, 8).Big(picture, 1).Fill(0x40, 11);
+    return std::vector<Camera::PrivateFrame>(picture % 12 == 2, {3, 3, rule});
+  };
+  Viewer viewer("plain", camera, kProgramFile);
+  ASSERT_TRUE(Zelvo_Play(viewer.Port(), nullptr));
+  EXPECT_EQ(viewer.Seek(34).rules, Numbers{26});
 }
 
 TEST(Cameras, AWatermarkProvesNoOtherPictureThanItsOwn) {

@@ -59,6 +59,24 @@ TEST(AnalysisData, ReachesItsPictureBeforeOrAfterIt) {
   EXPECT_EQ(received.records[2].sections, 0u);
 }
 
+// Of more records than can wait.
+TEST(AnalysisData, ASeekBringsTheRulesThatItPassedOver) {
+  constexpr uint32_t kFirst = 100, kSought = 160;
+  const auto renderer = VideoRenderer::WithWindow();
+  Received received;
+  Listen(*renderer, &received);
+  renderer->InputAnalysis(Rules(3), kFirst * 40);
+  for (uint32_t i = kFirst + 1; i <= kSought; ++i) renderer->InputAnalysis(Targets(static_cast<uint8_t>(i)), i * 40);
+  RENDER_PARA frame = VideoRenderer::Frame(kSought);
+  std::vector<uint8_t> picture(kPictureSize);
+  ASSERT_EQ(renderer->module->DirectPlay(picture.data(), kPictureSize, &frame), MP_OK);
+  renderer->module->RenderData(0);
+  ASSERT_EQ(received.records.size(), 1u);
+  EXPECT_EQ(received.records[0].sections, uint32_t{ZELVO_HAS_RULES} | ZELVO_HAS_TARGETS);
+  EXPECT_EQ(received.records[0].rules.count, 3u);
+  EXPECT_EQ(received.records[0].targets.count, kSought);
+}
+
 TEST(AnalysisData, ClearedRulesLeaveEveryPictureAtOnce) {
   const auto renderer = VideoRenderer::WithWindow();
   Received received;

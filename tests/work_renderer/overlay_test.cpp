@@ -127,7 +127,12 @@ TEST(Overlay, ALaterWindowKnowsWhatWasSentOnce) {
   Overlay first, later;
   Draw(first, record.info.get(), 0);
   later.CopyAlarms(first);
-  EXPECT_EQ(Draw(later, nullptr, 40), (Lines{"red 128,64 128,128", "blue 64,64 64,128"}));
+  const Lines expected = {"red 128,64 128,128", "blue 64,64 64,128"};
+  EXPECT_EQ(Draw(later, nullptr, 40), expected);
+  // One that didn't draw then knows it too.
+  Overlay off;
+  off.Update(*record.info, 0);
+  EXPECT_EQ(Draw(off, nullptr, 40), expected);
 }
 
 TEST(Overlay, AnIncidentOutlivesItsRecord) {

@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "common/IntelInfo.h"
@@ -134,6 +136,30 @@ TEST_F(WindowDisplay, MotionLiesOnWhatMoved) {
   ASSERT_EQ(display_->RenderPrivateData(2, 0), MP_OK);
   ASSERT_EQ(Show(), MP_OK);
   EXPECT_LT(Find(screen_.Look(window_), IsGreen).right, 0);
+}
+
+TEST_F(WindowDisplay, RulesThatCameWhileNothingWasDrawnHold) {
+  const auto is_blue = [](uint32_t red, uint32_t green, uint32_t blue) { return red < 64 && green < 64 && blue > 127; };
+  const MP_IVSDrawCB draws_itself = [](void*, void*, const _MP_FRAME_INFO_*, void*, int, int) {};
+  const std::pair<std::function<void()>, std::function<void()>> ways[] = {
+      {[&] { display_->RenderPrivateData(1, 0); }, [&] { display_->RenderPrivateData(1, 1); }},
+      {[&] { display_->RegisterIVSDrawCB(draws_itself, nullptr, 0, 0); },
+       [&] { display_->RegisterIVSDrawCB(nullptr, nullptr, 0, 0); }}};
+  info_->sections = ZELVO_HAS_RULES;
+  float left = 0.2f;
+  for (const auto& [off, on] : ways) {
+    info_->rules.count = 1;
+    info_->rules.rule[0].region = {3, {{left, 0.25f}, {left + 0.2f, 0.25f}, {left + 0.2f, 0.5f}}};
+    off();
+    Analyse(true);
+    ASSERT_EQ(Show(), MP_OK);
+    EXPECT_LT(Find(screen_.Look(window_), is_blue).right, 0);
+    on();
+    Analyse(false);
+    ASSERT_EQ(Show(), MP_OK);
+    ExpectNear(Find(screen_.Look(window_), is_blue), {left, 0.25, left + 0.2, 0.5});
+    left += 0.3f;
+  }
 }
 
 TEST_F(WindowDisplay, TheApplicationDrawsInstead) {

@@ -200,7 +200,11 @@ void COpenGLDisplay::DisplayCallBack(void* context) {
 void COpenGLDisplay::DrawOverlays() {
   Canvas canvas(*this);
   const _INTEL_INFO* record = ShownRecord();
-  if (draws_ivs_ && draws_analysis_) overlay_.Draw(record, shown_->frame.time_stamp, view_, canvas);
+  if (draws_ivs_ && draws_analysis_) {
+    overlay_.Draw(record, shown_->frame.time_stamp, view_, canvas);
+  } else if (record) {
+    overlay_.Update(*record, shown_->frame.time_stamp);  // rules may come but once
+  }
   if (draws_ivs_ && draws_motion_ && record && record->sections & ZELVO_HAS_MOTION) {
     overlay_.DrawMotion(record->motion, view_, canvas);
   }

@@ -100,6 +100,17 @@ void Overlay::TakeRules(const IntelRules& rules, uint32_t time) {
   rules_ = rules;
 }
 
+void Overlay::TakeLanes(const _INTEL_INFO& record) {
+  if (record.sections & ZELVO_HAS_LANE_STATISTICS) lane_statistics_ = record.lane_statistics;
+  if (!(record.sections & ZELVO_HAS_LANE_RULES)) return;
+  lanes_ = record.lane_rules;
+  for (uint32_t i = 0; i < std::min(lanes_.count, ZELVO_MOST_LANES); ++i) {
+    const IntelLaneStatistic& statistic = lane_statistics_.lane[i];
+    if (statistic.lane != lanes_.lane[i].lane || (statistic.state != 1 && statistic.state != 2)) continue;
+    lane_alarms_[i] = statistic.state == 1;
+  }
+}
+
 bool Overlay::Concerns(const IntelEvent& event, uint32_t rule_id) {
   if (event.level != kListsRules && event.type != kCombinedEvent) return rule_id == event.rule_id;
   const auto end = event.rule_ids + std::min<size_t>(event.rule_count, std::size(event.rule_ids));
@@ -112,7 +123,7 @@ void Overlay::Draw(const _INTEL_INFO* record, uint32_t time, const OverlayView& 
   auto has = [&](uint32_t section) { return record && (record->sections & section) != 0; };
   const bool has_event = has(ZELVO_HAS_EVENT);
 
-  if (has(ZELVO_HAS_LANE_STATISTICS)) lane_statistics_ = record->lane_statistics;
+  if (record) TakeLanes(*record);
   if (has(ZELVO_HAS_FACE_REGION) && record->face_region.enabled == 1) {
     Alarm& alarm = rule_alarms_[kFaceRegion];
     if (has_event && record->event.type & kFaceEvents) alarm.Raise(time);
@@ -153,14 +164,6 @@ void Overlay::Draw(const _INTEL_INFO* record, uint32_t time, const OverlayView& 
     saved_targets_ = targets;
   }
 
-  if (has(ZELVO_HAS_LANE_RULES)) {
-    lanes_ = record->lane_rules;
-    for (uint32_t i = 0; i < std::min(lanes_.count, ZELVO_MOST_LANES); ++i) {
-      const IntelLaneStatistic& statistic = lane_statistics_.lane[i];
-      if (statistic.lane != lanes_.lane[i].lane || (statistic.state != 1 && statistic.state != 2)) continue;
-      lane_alarms_[i] = statistic.state == 1;
-    }
-  }
   for (uint32_t i = 0; i < std::min<uint32_t>(lane_statistics_.count, ZELVO_MOST_LANES); ++i) {
     pass.Polygon(lanes_.lane[i].region, true, lane_alarms_[i] ? kRed : kBlue);
   }
@@ -187,6 +190,7 @@ void Overlay::DrawMotion(const _MOTION_DETECT_INFO& motion, const OverlayView& v
 
 void Overlay::Update(const _INTEL_INFO& record, uint32_t time) {
   std::lock_guard lock(mutex_);
+  TakeLanes(record);
   if (record.sections & ZELVO_HAS_RULES) {
     TakeRules(record.rules, time);
     std::copy_n(rule_alarms_.begin(), saved_rules_.entry.size(), saved_rules_.entry.begin());

@@ -21,7 +21,7 @@ class Overlay {
   // record: that of the picture, null for none.
   void Draw(const _INTEL_INFO* record, uint32_t time_stamp, const OverlayView& view, OverlayCanvas& canvas);
   void DrawMotion(const _MOTION_DETECT_INFO& motion, const OverlayView& view, OverlayCanvas& canvas) const;
-  // Takes rules and alarms without drawing.
+  // Takes rules, lanes and alarms without drawing.
   void Update(const _INTEL_INFO& record, uint32_t time_stamp);
   // Takes over the rules and lanes, which a camera may send only once, and what is in alarm.
   void CopyAlarms(const Overlay& from);
@@ -50,6 +50,7 @@ class Overlay {
   struct Pass;
 
   void TakeRules(const IntelRules& rules, uint32_t time);
+  void TakeLanes(const _INTEL_INFO& record);
   static bool Concerns(const IntelEvent& event, uint32_t rule_id);
 
   mutable std::mutex mutex_;  // a leaf

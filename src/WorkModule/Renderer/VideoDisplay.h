@@ -211,7 +211,7 @@ class CVideoDisplay final : public IRenderer {
   bool FollowSize(const RENDER_PARA& frame);
 
   // Analysis data
-  static bool AddPrivateData(DATA_NODE& picture, const uint8_t* record);
+  static bool AddPrivateData(DATA_NODE& picture, const uint8_t* record, uint32_t sections);
   void ForgetRules();
   DATA_NODE* FindPicture(uint32_t time_stamp);
   uint32_t AttachPrivateData(DATA_NODE& picture, uint32_t most_late);

@@ -35,6 +35,9 @@ constexpr Section kSections[] = {
 };
 #undef SECTION
 
+// They hold until others come.
+constexpr uint32_t kLasting = ZELVO_HAS_RULES | ZELVO_HAS_LANE_RULES | ZELVO_HAS_LANE_STATISTICS;
+
 // Records come from the decoder or, by way of the player, from anywhere in memory.
 uint32_t SectionsOf(const uint8_t* record) {
   uint32_t sections;
@@ -48,10 +51,10 @@ bool ClearsRules(const uint8_t* record) {
   return (SectionsOf(record) & ZELVO_HAS_RULES) && ZelvoRuleCount(&rules) == 0;
 }
 
-void Merge(uint8_t* to, const uint8_t* from) {
+void Merge(uint8_t* to, const uint8_t* from, uint32_t wanted = UINT32_MAX) {
   uint32_t sections = SectionsOf(to);
   for (const Section& section : kSections) {
-    if (!(SectionsOf(from) & section.bit)) continue;
+    if (!(SectionsOf(from) & section.bit & wanted)) continue;
     ZR_MemoryCopy(to + section.offset, from + section.offset, section.size);
     sections |= section.bit;
   }
@@ -74,10 +77,11 @@ void Switch(uint32_t* word, uint32_t bit, int on) {
 
 }  // namespace
 
-bool CVideoDisplay::AddPrivateData(DATA_NODE& picture, const uint8_t* record) {
+bool CVideoDisplay::AddPrivateData(DATA_NODE& picture, const uint8_t* record, uint32_t sections) {
+  if (!(SectionsOf(record) & sections)) return true;
   if (!picture.ReserveExtra(kIntelInfoSize)) return false;
   if (picture.extra_length == 0) ZR_ZeroMemory(picture.extra, sizeof(uint32_t));
-  Merge(picture.extra, record);
+  Merge(picture.extra, record, sections);
   picture.extra_length = kIntelInfoSize;
   return true;
 }
@@ -138,7 +142,7 @@ uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp
 
   if (ClearsRules(data)) ForgetRules();
   if (DATA_NODE* const picture = FindPicture(time_stamp)) {
-    return AddPrivateData(*picture, data) ? MP_OK : MP_E_NO_MEMORY;
+    return AddPrivateData(*picture, data, UINT32_MAX) ? MP_OK : MP_E_NO_MEMORY;
   }
 
   DATA_NODE* record = nullptr;
@@ -148,6 +152,9 @@ uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp
   }
   record = records.GetSpareNode();
   if (!record) {
+    const DATA_NODE* const oldest = records.GetHeadDataNode();
+    DATA_NODE* const next = records.GetNextDataNode();
+    if (oldest && next) Merge(next->data, oldest->data, kLasting & ~SectionsOf(next->data));
     records.CommitRead();
     record = records.GetSpareNode();
   }
@@ -163,6 +170,7 @@ uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp
 }
 
 // A picture takes the records of its time, and under them those that came too late for theirs, by up to most_late ms.
+// Of older ones it takes what still holds.
 // Records come in the order of decoding: those of later pictures stay, and those that are used up have no sections.
 uint32_t CVideoDisplay::AttachPrivateData(DATA_NODE& picture, uint32_t most_late) {
   if (!queues_[kPrivate]) return MP_OK;
@@ -172,7 +180,8 @@ uint32_t CVideoDisplay::AttachPrivateData(DATA_NODE& picture, uint32_t most_late
     for (DATA_NODE* record = records.GetHeadDataNode(); record; record = records.GetNextDataNode()) {
       const int64_t age = Since(record->frame.time_stamp, picture.frame.time_stamp);
       if (age < least_age || SectionsOf(record->data) == 0) continue;
-      if (age <= near + most_late && !AddPrivateData(picture, record->data)) return MP_E_NO_MEMORY;
+      const uint32_t sections = age <= near + most_late ? UINT32_MAX : kLasting;
+      if (!AddPrivateData(picture, record->data, sections)) return MP_E_NO_MEMORY;
       ZR_ZeroMemory(record->data, sizeof(uint32_t));
     }
   }
