@@ -312,8 +312,10 @@ ZELVO_API int Zelvo_SpeedNormal(int port);
 ZELVO_API int Zelvo_OneByOne(int port);
 ZELVO_API int Zelvo_OneByOneBack(int port);
 /* Plays a file with an index backwards, without sound; Zelvo_Play turns round again. Of a stream the application then
- * pushes the groups of pictures, from the last to the first. A group of more than 400 pictures is thinned out; above
- * 352 x 288 of more than 100, and from 1280 x 960 on of more than 25. */
+ * pushes the groups of pictures, from the last to the first, and behind Zelvo_Play forwards again. Of the group on
+ * screen only what follows in that direction is shown; behind a seek, Zelvo_ResetSourceBuffer or the end everything is.
+ * A group of more than 400 pictures is thinned out; above 352 x 288 of more than 100, and from 1280 x 960 on of more
+ * than 25. */
 ZELVO_API int Zelvo_ReversePlay(int port);
 /* Draws the picture on screen once more, after its window was covered. */
 ZELVO_API int Zelvo_RefreshPlay(int port);
@@ -347,7 +349,7 @@ ZELVO_API int Zelvo_SetSycStartTime(int port, const ZELVO_SYSTEM_TIME* time);
 /* Relative position in a file, 0.0 to 1.0. It is told in hundredths, and as 0.0 when there is none. */
 ZELVO_API int Zelvo_SetPlayPos(int port, float position);
 ZELVO_API float Zelvo_GetPlayPos(int port);
-/* Milliseconds since the start. */
+/* Milliseconds since the start; of a stream since the first picture that was pushed, and negative before it. */
 ZELVO_API int Zelvo_SetPlayedTimeEx(int port, unsigned int time);
 ZELVO_API int Zelvo_GetPlayedTimeEx(int port);
 /* Seconds since the start. */

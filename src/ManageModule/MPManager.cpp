@@ -191,6 +191,7 @@ void CMPManager::DoClose() {
 void CMPManager::ClearBuffer() {
   CMPLock lock(source_lock_);
   for (uint32_t channel = 0; channel < kStageChannels; ++channel) source_->ClearBuffer(channel);
+  state_.end_of_input = false;
   splitter_->ResetSplit();
   decoder_->GetInterleaver().Clear();
   for (uint32_t channel = 0; channel < kStageChannels; ++channel) decoder_->ResetDecode(channel);

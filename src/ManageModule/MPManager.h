@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "ZR_CrossPlatformLib/Wakeup.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
@@ -238,6 +239,7 @@ class CMPManager {
   void VideoPlay(int64_t distance, int64_t elapsed, uint32_t time_stamp, bool with_sound, uint64_t seen);
   void VideoLate(uint32_t time_stamp, uint64_t seen);
   void AudioPlay(DisplayClock& clock, bool alone);
+  void PlayGroupSound(DisplayClock& clock, uint32_t time_stamp, bool is_due);
   uint32_t DisplayOneFrame(uint32_t channel);
   uint32_t ShowFrame();
   int ReorderDelay();
@@ -293,6 +295,8 @@ class CMPManager {
   uint32_t DoBackPlay();
   uint32_t BackPlayToPlay();
   uint32_t AimBackwards();
+  std::optional<uint32_t> TurnOfStream();
+  void GoOnBehindEnd();
   uint32_t SetAimFrameTime(uint32_t kind, uint32_t start, uint32_t span);
 
   // Options
@@ -355,11 +359,12 @@ class CMPManager {
       Shared<uint32_t> shown = 0;
     } pacing;
 
+    Shared<bool> moved = false;  // a stream goes on at another place than the picture on screen
+
     Shared<bool> numbered = true;  // a program or transport stream file whose frames carry numbers
 
     Shared<int> group = -1;
     Shared<bool> group_first = true;  // a member shows its first frame at once
-    Shared<bool> group_seek = false;
   } state_;
 
   // The status before a pause, a step or reverse play.

@@ -281,6 +281,23 @@ void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
   }
 }
 
+// The group's clock decides over the pictures. The player's own starts again with each of them, and decides over the
+// sound that goes with it.
+//
+// time_stamp: of the next picture.
+void CMPManager::PlayGroupSound(DisplayClock& clock, uint32_t time_stamp, bool is_due) {
+  if (!state_.sound_on || !state_.audio_clock) return;
+  const int64_t now = ZR_GetTickCount();
+  if (is_due) {
+    state_.rebase = false;
+    state_.clock_offset = state_.last_shown = time_stamp;
+    clock.start = now;
+  }
+  // While the group holds a picture back, its sound waits, too.
+  const int64_t due = clock.start + static_cast<int32_t>(time_stamp - state_.clock_offset);
+  if (!state_.rebase && now - due <= kLateSound) AudioPlay(clock, false);
+}
+
 // Nothing is shown, and nothing dropped, once the player holds the display: a seek has begun to fill the queue.
 uint32_t CMPManager::DisplayOneFrame(uint32_t channel) {
   CMPLock lock(display_lock_);
@@ -297,6 +314,7 @@ uint32_t CMPManager::ShowFrame() {
   CMPLock lock(display_lock_);
   const WorkMark mark(this, WorkMark::kShowing);
   const uint32_t result = renderer_->RenderData(0, kChannelVideo);
+  state_.moved = false;
   if (result == MP_OK) ReturnShownSurface();
   decoder_->WakeVideo();
   return result;

@@ -92,6 +92,7 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   }
   state_.end_of_input = false;
   if (IsLive()) PaceLiveStream(data->data, data->length);
+  if (at_end_ && IsFileLike()) GoOnBehindEnd();
   const uint32_t result = source_->InputData(data, to);
   // The reading thread rests once everything was played.
   if (at_end_) wakeup_.Notify();

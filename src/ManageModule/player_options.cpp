@@ -92,11 +92,13 @@ uint32_t CMPManager::ResetBuffer(_MP_BUFFER_ kind, int channel) {
   decoder_->WaitForKeyFrame(kChannelVideo);
   decoder_->WaitForKeyFrame(kChannelSubVideo);
   source_->ClearBuffer(static_cast<uint32_t>(channel));
+  state_.end_of_input = false;
   splitter_->ResetSplit();
   decoder_->GetInterleaver().Clear();
   renderer_->ClearBuffer(MP_BUFFER_VIDEO, kChannelVideo);
   renderer_->ClearBuffer(MP_BUFFER_AUDIO, kChannelAudio);
-  return MP_OK;
+  state_.moved = true;
+  return IsReverse() ? AimBackwards() : uint32_t{MP_OK};
 }
 
 uint32_t CMPManager::GetPreBufSize(uint32_t* size) {

@@ -14,6 +14,9 @@ constexpr uint32_t kUpToAim = 4;  // drop what comes behind it
 // Pictures that are shown before the one on screen may come behind it in the file, even in the next group; the
 // decoder drops the others.
 constexpr uint32_t kMostOvertaken = 17;
+// In a stream what comes first may have a negative time.
+constexpr auto kFirstTime = static_cast<uint32_t>(INT32_MIN);
+constexpr uint32_t kLastTime = INT32_MAX;
 }  // namespace
 
 uint32_t CMPManager::BackPlay() {
@@ -58,22 +61,18 @@ uint32_t CMPManager::DoBackPlay() {
   return MP_OK;
 }
 
-// Play goes backwards from the picture on screen, which doesn't come again. What comes of a stream, and how far
-// back, is up to the application.
+// Play goes backwards from the picture on screen, which doesn't come again in a file. What comes of a stream, and how
+// far back, is up to the application.
 uint32_t CMPManager::AimBackwards() {
-  _MP_FRAME_INFO_ frame = {};
-  const uint32_t result = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
   if (!state_.is_file) {
-    uint32_t key_time = 0;
-    renderer_->GetLastKeyTimeStamp(&key_time, kChannelVideo);
-    const bool continues = result == MP_OK && state_.status != MP_STATUS_PLAY && state_.status != MP_STATUS_REVERSE &&
-                           IsEarlier(key_time, frame.time_stamp);
-    if (!continues) splitter_->ResetBaseTimeNum();
+    const std::optional<uint32_t> turn = TurnOfStream();
     ClearBuffer();
-    SetAimFrameTime(kUpToAim, 0, continues ? frame.time_stamp : INT32_MAX);
+    SetAimFrameTime(kUpToAim, 0, turn.value_or(kLastTime));
     return MP_OK;
   }
 
+  _MP_FRAME_INFO_ frame = {};
+  const uint32_t result = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
   if (result != MP_OK) return result;
   ClearBuffer();
   if (SetAimFrameTime(kUpToAim, 0, std::max(frame.time_stamp, 1u) - 1) != MP_OK) return MP_E_NOT_READY;
@@ -84,14 +83,21 @@ uint32_t CMPManager::AimBackwards() {
                                         kChannelVideo);
 }
 
+// Where a stream turns round: at the picture on screen, whose group the application pushes next or has pushed already.
+// None when it pushes another place.
+std::optional<uint32_t> CMPManager::TurnOfStream() {
+  _MP_FRAME_INFO_ frame = {};
+  if (state_.moved || at_end_ || renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) != MP_OK) return std::nullopt;
+  return frame.time_stamp;
+}
+
 uint32_t CMPManager::BackPlayToPlay() {
   if (!MayMove()) return MP_E_ORDER;
   const Still still(*this);
   if (!still.IsHeld()) return MP_E_ORDER;
   _MP_FRAME_INFO_ frame = {};
   renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
-  uint32_t key_time = 0;
-  if (!state_.is_file && renderer_->GetLastKeyTimeStamp(&key_time, kChannelVideo) != MP_OK) return MP_E_NOT_READY;
+  const std::optional<uint32_t> turn = TurnOfStream();
 
   renderer_->NotifyUseBacSample(0);
   previous_status_ = MP_STATUS_PLAY;
@@ -107,9 +113,15 @@ uint32_t CMPManager::BackPlayToPlay() {
     return MP_OK;
   }
   ClearBuffer();
-  const uint32_t span =
-      IsEarlier(key_time, frame.time_stamp) ? frame.time_stamp - key_time : key_time - frame.time_stamp;
-  return SetAimFrameTime(kFromAim, key_time, span) == MP_OK ? MP_OK : MP_E_NOT_READY;
+  SetAimFrameTime(kFromAim, 0, turn.value_or(kFirstTime));  // refused while nothing was pushed
+  return MP_OK;
+}
+
+// More of a stream comes behind its end: that is due at once, and shown from its beginning, whatever its times.
+void CMPManager::GoOnBehindEnd() {
+  state_.rebase = true;
+  const bool reverse = IsReverse();
+  decoder_->SetAimFrameTime(reverse ? kUpToAim : kFromAim, 0, reverse ? kLastTime : kFirstTime, kChannelVideo);
 }
 
 uint32_t CMPManager::SetAimFrameTime(uint32_t kind, uint32_t start, uint32_t span) {

@@ -90,7 +90,7 @@ uint32_t CMPManager::SetPlayPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
   const Still still(*this);
   if (!still.IsHeld()) return MP_E_ORDER;
   if (const uint32_t result = PrePosition(type, position)) return result;
-  state_.group_seek = true;
+  state_.moved = true;
   return IsReverse() ? AimBackwards() : uint32_t{MP_OK};
 }
 

@@ -15,22 +15,13 @@ uint32_t CMPManager::SetSyncGroup(uint32_t group) {
   // Their frames carry no absolute time.
   const uint32_t format = SystemFormat();
   if (format == kFormatMp4 || format == kFormatAvi) return MP_E_NOT_SUPPORTED;
-  if (group == kNoGroup) {
-    const uint32_t result = QuitSyncGroup();
-    SyncToAudio(1);
-    return result;
-  }
+  if (group == kNoGroup) return QuitSyncGroup();
   if (state_.status == MP_STATUS_CLOSED) return MP_E_ORDER;
   if (group >= SyncGroups::kGroups) return MP_E_PARAMETER;
   if (state_.group == static_cast<int>(group)) return MP_OK;
-  const bool was_member = state_.group >= 0;
   LeaveGroup();
-  if (!SyncGroups::Instance().Join(group, this)) {
-    if (was_member) SyncToAudio(1);
-    return MP_E_NOT_SUPPORTED;
-  }
+  if (!SyncGroups::Instance().Join(group, this)) return MP_E_NOT_SUPPORTED;
   state_.group = static_cast<int>(group);
-  SyncToAudio(0);
   wakeup_.Notify();
   return MP_OK;
 }
@@ -54,8 +45,6 @@ void CMPManager::LeaveGroup() {
 
 uint32_t CMPManager::SyncToAudio(int on) {
   if (!renderer_) return MP_E_NOT_READY;
-  // The group's clock plays no sound: frames that waited for it would block the pictures behind them.
-  if (state_.group >= 0 && !IsLive()) on = 0;
   state_.audio_clock = on != 0;
   return renderer_->SyncToAudio(on);
 }
@@ -84,9 +73,13 @@ void CMPManager::SyncDisplayBySysTime(DisplayClock& clock, uint64_t seen) {
     return wakeup_.Sleep(100, seen);
   }
   _MP_SYSTEM_TIME_ time = {};
-  if (renderer_->GetSystemTime(time, kChannelVideo) != MP_OK) return wakeup_.Sleep(4, seen);
-  // Recordings that don't say when they were made keep their own time.
-  if (time.year == kNoYear || DayInYear(time.year, time.month, time.day) == 0) return DisplayByTime(clock, seen);
+  uint32_t stamp = 0;
+  const bool waits =
+      renderer_->GetSystemTime(time, kChannelVideo) == MP_OK && renderer_->GetTimeStamp(stamp, kChannelVideo) == MP_OK;
+  // Sound alone has no use for the group, and recordings that don't say when they were made keep their own time.
+  if (!waits || time.year == kNoYear || DayInYear(time.year, time.month, time.day) == 0) {
+    return DisplayByTime(clock, seen);
+  }
   const FrameDue due = groups.Judge(static_cast<uint32_t>(group), this, time, state_.play_speed,
                                     state_.status == MP_STATUS_REVERSE, WaitingFrames(kChannelVideo) > 1);
   switch (due) {
@@ -95,14 +88,16 @@ void CMPManager::SyncDisplayBySysTime(DisplayClock& clock, uint64_t seen) {
     case FrameDue::kNow:
     case FrameDue::kRebase:
       if (!state_.sound_on || IsLive() || state_.speed != 1) ThrowOneFrame(kChannelAudio);
+      PlayGroupSound(clock, stamp, true);
       DisplayOneFrame(kChannelVideo);
-      state_.group_first = state_.group_seek = false;
+      state_.group_first = false;
       return wakeup_.Sleep(4, seen);
     case FrameDue::kWait:
     case FrameDue::kFar:
       // The first frame after a start or a seek is shown while it waits for its time.
-      if (state_.group_first || state_.group_seek) DisplayOneFrame(kChannelVideo);
-      state_.group_first = state_.group_seek = false;
+      if (state_.group_first || state_.moved) DisplayOneFrame(kChannelVideo);
+      state_.group_first = false;
+      PlayGroupSound(clock, stamp, false);
       return wakeup_.Sleep(due == FrameDue::kFar ? 100 : 4, seen);
   }
 }

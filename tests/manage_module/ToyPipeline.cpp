@@ -60,6 +60,7 @@ class ToySource final : public FakeSource {
     }
     const uint32_t frames = data->length / kFrameBytes;
     if (stream_.size() + frames > 200) return MP_E_NO_ROOM;
+    ended_ = false;
     for (uint32_t i = 0; i < frames; ++i) {
       uint32_t frame;
       std::memcpy(&frame, data->data + i * kFrameBytes, kFrameBytes);

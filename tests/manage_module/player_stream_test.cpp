@@ -80,6 +80,25 @@ TEST(PlayerStream, PlaysOutAndSaysSo) {
   }));
 }
 
+// Ten seconds later in the recording.
+TEST(PlayerStream, WhatFollowsTheEndPlaysAtOnce) {
+  Stream stream(1, {.interval = 100});
+  std::atomic<int> ends = 0;
+  ASSERT_EQ(stream.Open(), MP_OK);
+  stream.player.RegisterPlayEndCB([](void*, void* user, int) { ++*static_cast<std::atomic<int>*>(user); }, &ends);
+  ASSERT_EQ(stream.player.Play(), MP_OK);
+  for (const uint32_t first : {0u, 100u}) {
+    const int64_t start = ZR_GetTickCount();
+    for (uint32_t i = 0; i < 3; ++i) ASSERT_EQ(stream.Push(first + i), MP_OK);
+    ASSERT_EQ(stream.PushEnd(), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return ends == (first > 0 ? 2 : 1); }));
+    const std::vector<Shown> shown = stream.toy.TakeShown();
+    ASSERT_FALSE(shown.empty());
+    EXPECT_EQ(shown[0].number, first);
+    EXPECT_LT(shown[0].at - start, 5000);
+  }
+}
+
 TEST(PlayerStream, ARecordingGoesOnAtItsPaceAfterItsDataStoppedComing) {
   Stream stream(1, {.interval = 10});
   ASSERT_EQ(stream.Open(), MP_OK);

@@ -439,13 +439,22 @@ TEST(Player, TheEndCallbackMayStopOrStartAgain) {
 }
 
 // How far sound and pictures are usually apart.
-void PlayWithSound(double& ms) {
-  Player player({.frames = 60, .interval = 25, .has_sound = true});
+void PlayWithSound(bool in_group, double& ms) {
+  Player player({.frames = 30, .interval = 50, .has_sound = true});
   EXPECT_EQ(player.is.OpenFile("toy"), MP_OK);
   EXPECT_EQ(player.is.SetSkipType(MP_SKIP_AUDIO, 0, 1), MP_OK);
   player.is.RegisterPlayEndCB([](void*, void* user, int) { ++*static_cast<std::atomic<int>*>(user); }, &player.ends);
   player.is.SetVideoWindow(nullptr, 0, 0);
+  if (in_group) {
+    EXPECT_EQ(player.is.SetSyncGroup(0), MP_OK);
+  }
   EXPECT_EQ(player.is.Play(), MP_OK);
+  // The device plays on what it has.
+  EXPECT_TRUE(Toy::Until([&] { return player.toy.ShownCount() >= 5; }));
+  EXPECT_EQ(player.is.Pause(), MP_OK);
+  Toy::Until([] { return false; }, 500);
+  player.toy.TakeHeard();
+  EXPECT_EQ(player.is.Resume(), MP_OK);
   EXPECT_TRUE(player.Ends());
   std::map<uint32_t, int64_t> shown;
   for (const Shown& picture : player.toy.TakeShown()) shown[picture.number] = picture.at;
@@ -460,7 +469,9 @@ void PlayWithSound(double& ms) {
 
 TEST(Player, SoundStaysWithThePictures) {
   // After a stall it may stay that far behind.
-  EXPECT_TRUE(KeepsBelow(100, PlayWithSound));
+  for (const bool in_group : {false, true}) {
+    EXPECT_TRUE(KeepsBelow(100, [=](double& ms) { PlayWithSound(in_group, ms); })) << in_group;
+  }
 }
 
 }  // namespace

@@ -9,9 +9,11 @@
 #include <thread>
 
 #include "common/Sanitizers.h"
+#include "tests/player/Camera.h"
 #include "tests/player/KnownRecording.h"
 #include "tests/support/Measure.h"
 #include "tests/writers/MpegSystems.h"
+#include "tests/writers/OwnFormat.h"
 
 namespace {
 
@@ -342,6 +344,93 @@ TEST(Controls, AStreamPlaysBackwardsAndTurnsRound) {
     EXPECT_EQ(play({45, 33, 21, 9, 0}), std::vector(forwards.rbegin(), forwards.rend()));
     ASSERT_TRUE(Zelvo_Play(port, nullptr));
     EXPECT_EQ(play({0, 9, 21, 33, 45}), forwards);
+  }
+}
+
+// An application that downloads groups of pictures and pushes them: they begin with every twelfth.
+class Download {
+ public:
+  static constexpr int kGroup = 12;
+
+  explicit Download(uint16_t format) : format_(format), known_(ExpectedPictures("plain")) {
+    Zelvo_SetStreamOpenMode(Port(), ZELVO_STREAM_LIKE_FILE);
+    const writers::ByteString header = writers::WriteMediaHeader({.system_format = format, .video_codec = 0x100});
+    EXPECT_TRUE(Zelvo_OpenStream(Port(), header.data(), kMediaHeaderSize, 1 << 20));
+    EXPECT_TRUE(Zelvo_SetDisplayMode(Port(), static_cast<int>(KnownRecording::Clock::kSteady)));
+    player_.Watch();
+  }
+  int Port() const { return player_.Port(); }
+  void Push(const std::vector<int>& pictures) {
+    for (const int picture : pictures) {
+      const int first = picture / kGroup * kGroup;
+      const Video group = Part("plain", first, first + kGroup);
+      writers::ByteString data;
+      if (format_ == 1) {
+        data = Record(".own", group);
+      } else {
+        for (const auto& piece : Camera::Of(group, Camera::Format{format_}).Pieces()) data.Add(piece);
+      }
+      EXPECT_TRUE(Zelvo_InputData(Port(), data.data(), static_cast<unsigned>(data.size())));
+    }
+  }
+  void End() {
+    Zelvo_InputData(Port(), nullptr, ZELVO_END_OF_STREAM);
+    EXPECT_TRUE(player_.WaitForEnd());
+    player_.TakeShown();
+  }
+  // What has been shown since the last call, at least so many. Each has the time that it has in the recording.
+  std::vector<int> Take(size_t count) {
+    std::vector<int> pictures;
+    EXPECT_TRUE(WaitFor([&] {
+      for (const Shown& shown : player_.TakeShown()) {
+        const auto found = std::ranges::find(known_, shown.checksum);
+        pictures.push_back(static_cast<int>(found - known_.begin()));
+        EXPECT_NEAR(static_cast<int>(shown.time), pictures.back() * 40, 1000 / 64 + 1);
+      }
+      return pictures.size() >= count;
+    }));
+    return pictures;
+  }
+
+ private:
+  const uint16_t format_;
+  const std::vector<uint32_t> known_;
+  Player player_;
+};
+
+TEST(Controls, AStreamTurnsRoundAtThePictureOnScreen) {
+  for (const uint16_t format : {1, 2, 3}) {
+    SCOPED_TRACE(format);
+    Download download(format);
+    const int port = download.Port();
+    // The direction may be chosen before anything comes.
+    ASSERT_TRUE(Zelvo_Play(port, nullptr) && Zelvo_ReversePlay(port) && Zelvo_Play(port, nullptr));
+    download.Push({0});
+    download.Take(1);
+    ASSERT_TRUE(Zelvo_SetPlayedTimeEx(port, 36 * 40));
+    download.Take(0);
+    download.Push({36});
+    std::vector<int> shown = download.Take(4);
+    ASSERT_EQ(shown.front(), 36);
+    // Pictures come on screen until the call returns.
+    const auto turn = [&](int (*play)(int)) {
+      EXPECT_TRUE(play(port));
+      const std::vector<int> more = download.Take(0);
+      return more.empty() ? shown.back() : more.back();
+    };
+
+    int from = turn(Zelvo_ReversePlay);
+    download.Push({36, 24, 12, 0});
+    shown = download.Take(8);
+    ASSERT_EQ(shown, Sequence(from, shown.back()));
+    from = turn([](int is) { return Zelvo_Play(is, nullptr); });
+    for (int group = from; group < 48; group += Download::kGroup) download.Push({group});
+    shown = download.Take(static_cast<size_t>(47 - from));
+    EXPECT_EQ(shown, Sequence(from, shown.back()));
+    // Where it turned says nothing of another part.
+    download.End();
+    download.Push({0});
+    EXPECT_EQ(download.Take(4).front(), 0);
   }
 }
 
