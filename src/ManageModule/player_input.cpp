@@ -72,7 +72,7 @@ int64_t TimeOfRtp(std::span<const uint8_t> packet, uint32_t video_type) {
 
 uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   if (!renderer_) return MP_E_NOT_READY;
-  if (!data) return MP_E_PARAMETER;
+  if (!data || (!IsEndMark(*data) && (!data->data || data->length == 0))) return MP_E_PARAMETER;
   FinishStop();
   if (!state_.header_known) {
     if (state_.is_file) return MP_E_ORDER;
@@ -80,7 +80,7 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
     if (result != MP_OK || !state_.header_known || !IsEndMark(*data)) return result;
   }
   const uint32_t to = static_cast<uint32_t>(channel);
-  if (!data->data || data->length == 0) {
+  if (IsEndMark(*data)) {
     state_.end_of_input = true;
     source_->InputData(data, to);
     return MP_OK;
@@ -122,7 +122,6 @@ bool CMPManager::IsDetecting() const {
 uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_& data) {
   if (!sniffed_) return MP_E_NOT_READY;
   const bool is_end = IsEndMark(data);
-  if (!is_end && (!data.data || data.length == 0)) return MP_E_PARAMETER;
   _MP_STREAM_DATA_ rest = {1, is_end ? 0 : data.length, data.data};
   bool has_dropped = false;
   // A chunk may fill the buffer more than once.

@@ -72,9 +72,15 @@ TEST(PlayerStream, PlaysOutAndSaysSo) {
   // Then none is ever too late to be shown.
   ASSERT_EQ(stream.player.SetPlaySpeed(-2), MP_OK);
   for (uint32_t i = 0; i < 20; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
-  ASSERT_EQ(stream.PushEnd(), MP_OK);
-  ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 20; }));
+  uint8_t byte = 0;
+  for (const _MP_STREAM_DATA_& nothing : {_MP_STREAM_DATA_{1, 0, &byte}, {1, 0, nullptr}, {1, 1, nullptr}}) {
+    EXPECT_EQ(stream.player.InputData(&nothing, 0), MP_E_PARAMETER);
+  }
   uint32_t waiting = 0;
+  ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 20; }));
+  EXPECT_EQ(stream.player.GetBufferValue(MP_BUFFER_SOURCE_WAITING, &waiting, 0), MP_OK);
+  EXPECT_EQ(waiting, 0u) << "it may go on";
+  ASSERT_EQ(stream.PushEnd(), MP_OK);
   EXPECT_TRUE(Toy::Until([&] {
     return stream.player.GetBufferValue(MP_BUFFER_SOURCE_WAITING, &waiting, 0) == MP_OK && waiting == UINT32_MAX;
   }));
