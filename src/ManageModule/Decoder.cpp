@@ -65,6 +65,7 @@ CDecoder::ModulePtr CDecoder::GetProxy(uint32_t codec, uint32_t channel) {
         if (own.run_time_info) made.RegisterRunTimeInfoCB(own.run_time_info, own.run_time_info_user);
         made.SetDecodeType(own.decode_type);
         if (kind != CodecKind::kVideo) return;
+        made.SetPlaySpeed(own.play_speed);
         made.SetDecodeWindow(kept.window);
         made.StopFlag(own.stop);
         back_to_software = kept.engine == 1 && !HasHardwareDecoder(codec);
@@ -211,7 +212,13 @@ uint32_t CDecoder::SetVideoDecodeWindow(void* window, uint32_t channel) {
 }
 
 uint32_t CDecoder::SetPlaySpeed(int speed, uint32_t channel) {
-  return Forward(channel, MP_E_ORDER, &IDecoder::SetPlaySpeed, speed);
+  if (channel >= kStageChannels) return MP_E_PARAMETER;
+  const ModulePtr module = Keep(channel, [=](DecoderSettings& kept) { kept.channel[channel].play_speed = speed; });
+  return module ? module->SetPlaySpeed(speed) : MP_E_ORDER;
+}
+
+int CDecoder::GetPlaySpeed(uint32_t channel) const {
+  return Kept([=](const DecoderSettings& kept) { return kept.channel[channel].play_speed; });
 }
 
 uint32_t CDecoder::SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra, uint32_t channel) {

@@ -15,6 +15,7 @@ struct DecoderSettings {
     MP_RunTimeInfoCB run_time_info = nullptr;
     void* run_time_info_user = nullptr;
     int stop = 0;
+    int play_speed = 1;
   };
 
   std::array<Channel, kStageChannels> channel;
@@ -77,6 +78,7 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   uint32_t SetDecodeType(_MP_DECODE_TYPE_ type, uint32_t channel);
   uint32_t SetVideoDecodeWindow(void* window, uint32_t channel);
   uint32_t SetPlaySpeed(int speed, uint32_t channel);
+  int GetPlaySpeed(uint32_t channel) const;
   uint32_t SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra, uint32_t channel);
   uint32_t SetDecodeEngine(uint32_t engine);
   uint32_t SR_SetConfig(int, void*) { return MP_E_NOT_SUPPORTED; }

@@ -93,7 +93,12 @@ uint32_t FrameSearch::Read() {
 bool FrameSearch::SplitAndDecode() {
   _MP_DATA_ frame = {};
   if (Split(&frame) != MP_OK) return false;
-  if (!frame.data) return true;
+  if (!frame.data) {
+    // Some files call pictures key frames that none can begin with.
+    const bool is_false_key = options_.read_by_splitter && splits_ == 1 && !options_.may_be_later;
+    if (is_false_key) failure_ = MP_E_NOT_FOUND;
+    return true;
+  }
   switch (splitter_.PulledChannel(kChannelVideo)) {
     case kChannelVideo:
       ChooseDecoder();
@@ -249,7 +254,7 @@ void FrameSearch::Take(const Picture& picture) {
     failure_ = MP_E_NOT_SUPPORTED;
     return;
   }
-  if (!std::exchange(any_picture_, true)) {
+  if (!first_time_) {
     first_time_ = picture.description.time_stamp;
     if (distance < 0 && !options_.may_be_later) {
       failure_ = MP_E_NOT_FOUND;
@@ -284,9 +289,13 @@ void FrameSearch::Take(const Picture& picture) {
 }
 
 void FrameSearch::Show(Picture picture) {
+  found_ = true;
+  if (aim_.on_screen) {
+    if (DistanceTo(picture.description) < 0) Take(picture);
+    return;
+  }
   renderer_.DirectPlay(picture.data, picture.size, &picture.description, kChannelVideo);
   show_();
-  found_ = true;
 }
 
 void FrameSearch::ShowKept() {

@@ -23,6 +23,7 @@ class FrameSearch {
     _MP_POS_TYPE_ type = MP_POS_RATIO;
     uint32_t value = 0;
     bool or_before = false;  // for a missing number the picture before it, else the next one
+    bool on_screen = false;  // it stays there: only what follows it is wanted
   };
   struct Options {
     uint32_t decode_type = 0;
@@ -45,7 +46,8 @@ class FrameSearch {
 
   // Of the data that the source gave last.
   uint32_t Consumed() const { return consumed_; }
-  uint32_t FirstTime() const { return first_time_; }
+  // Of the pictures that decoded.
+  std::optional<uint32_t> FirstTime() const { return first_time_; }
   // Finds the picture that went by.
   const std::optional<Aim>& Passed() const { return passed_; }
 
@@ -92,8 +94,7 @@ class FrameSearch {
   uint32_t analysis_time_ = 0;
   std::optional<KeptPicture> kept_;  // the last one before the aim, when it came near
   std::optional<Aim> passed_;        // to the last one that didn't
-  bool any_picture_ = false;
-  uint32_t first_time_ = 0;
+  std::optional<uint32_t> first_time_;
   bool found_ = false;
   uint32_t failure_ = 0;
 };

@@ -247,6 +247,7 @@ class CMPManager {
   void SteerLatency(const _MP_FRAME_INFO_& frame);
   void ThrowOneFrame(uint32_t channel);
   void RefreshPicture();
+  void RefreshWhenDue();
   void ReturnShownSurface();
   uint32_t WaitingFrames(uint32_t channel, uint32_t* spare = nullptr);
 
@@ -285,6 +286,9 @@ class CMPManager {
   bool GoBeforeKeyFrame(FrameSearch::Aim* start);
   uint32_t ProcessSetPosition(FrameSearch::Aim aim);
   uint32_t PostPosition();
+  void GoOnFromScreen(bool again);
+  bool IsThinnedOut(const _MP_FRAME_INFO_& frame, float speed) const;
+  void DecodeAt(int speed);
 
   // Stepping
   void EnterStep(MP_STATUS step);

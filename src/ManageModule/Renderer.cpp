@@ -179,12 +179,24 @@ uint32_t CRenderer::SetVideoWindow(void* window, uint32_t region, uint32_t chann
 
 uint32_t CRenderer::SetDisplayRegion(const _MP_RECT_* rect, uint32_t region, uint32_t channel) {
   if (channel >= kStageChannels || region >= kDisplayRegions) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](RendererSettings& kept) {
+  const auto keep = [=](RendererSettings& kept) {
     RendererSettings::Region& view = kept.channel[channel].region[region];
     view.has_part = rect != nullptr;
     if (rect) view.part = *rect;
-  });
-  return module ? module->SetDisplayRegion(rect, static_cast<int>(region)) : MP_OK;
+  };
+  const ModulePtr module = ModuleOrKeep(channel, keep);
+  if (!module) return MP_OK;
+  const int index = static_cast<int>(region);
+  const uint32_t result = module->SetDisplayRegion(rect, index);
+  if (result == MP_OK) {
+    Keep(channel, keep);
+  } else {
+    // Before the first picture a module also remembers what it refuses.
+    const RendererSettings::Region view =
+        Kept([=](const RendererSettings& kept) { return kept.channel[channel].region[region]; });
+    module->SetDisplayRegion(view.has_part ? &view.part : nullptr, index);
+  }
+  return result;
 }
 
 uint32_t CRenderer::SetDisplayRegionOnWnd(const _MP_RECT_* rect, uint32_t region, uint32_t channel) {

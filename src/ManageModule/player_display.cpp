@@ -90,10 +90,10 @@ void CMPManager::UpdateDisplayInterval() {
 }
 
 void CMPManager::DisplayTimerThread() try {
-  if (!MayShow()) {
-    if (ZR_GetTickCount() - last_refresh_ >= kRefreshInterval) RefreshPicture();
-  } else if (renderer_->GetOneFrameNeedDisplay() == 1) {
+  if (MayShow() && renderer_->GetOneFrameNeedDisplay() == 1) {
     DisplayOneFrame(kChannelVideo);
+  } else if (!MayShow() || at_end_) {
+    RefreshWhenDue();
   }
 } catch (const std::bad_alloc&) {
   decoder_->Tell(kReasonNoMemory, kChannelVideo);
@@ -103,6 +103,7 @@ void CMPManager::MDisplayByTimeThread() {
   DisplayClock clock;
   for (uint64_t seen = wakeup_.Changes(); display_run_; seen = wakeup_.Changes()) {
     try {
+      if (at_end_ && MayShow()) RefreshWhenDue();
       if (state_.status == MP_STATUS_STOP) {
         SetIdleInGroup();
         wakeup_.Sleep(kUntilChange, seen);
@@ -192,7 +193,8 @@ void CMPManager::VideoPlay(int64_t distance, int64_t elapsed, uint32_t time_stam
   _MP_FRAME_INFO_ frame = {};
   renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
   double speed = state_.play_speed;
-  if (frame.play_speed > 1.0f && speed <= 1.0 && frame.time_per_frame <= 999 && state_.status != MP_STATUS_REVERSE) {
+  // Key frames alone wait behind fast play of a stream.
+  if (IsThinnedOut(frame, frame.play_speed) && speed <= 1.0 && state_.status != MP_STATUS_REVERSE) {
     speed = frame.play_speed;
     state_.rebase = true;
   }
@@ -226,12 +228,15 @@ void CMPManager::VideoLate(uint32_t time_stamp, uint64_t seen) {
     int nap;  // gives the decoder time to fill the queue
   };
   constexpr Drop kDrops[] = {{1, 2, 1}, {2, 3, 1}, {4, 5, 2}, {8, 7, 3}, {16, 9, 4}};
+  // Whoever holds the display meanwhile gets a picture in the place of those that are dropped.
+  CMPLock lock(display_lock_);
+  if (!MayShow()) return;
   for (const Drop& drop : kDrops) {
     if (state_.play_speed < drop.speed || waiting < drop.waiting) break;
     ThrowOneFrame(kChannelVideo);
     wakeup_.Sleep(drop.nap, seen);
   }
-  DisplayOneFrame(kChannelVideo);
+  ShowFrame();
   state_.last_shown = time_stamp;
 }
 
@@ -396,6 +401,10 @@ void CMPManager::ReturnShownSurface() {
 void CMPManager::RefreshPicture() {
   last_refresh_ = ZR_GetTickCount();
   if (IsShowing()) renderer_->Refresh(0, kChannelVideo);
+}
+
+void CMPManager::RefreshWhenDue() {
+  if (ZR_GetTickCount() - last_refresh_ >= kRefreshInterval) RefreshPicture();
 }
 
 uint32_t CMPManager::Refresh(int region) {

@@ -26,12 +26,10 @@ uint32_t CMPManager::BackPlay() {
   if (!IsShowing()) return MP_E_ORDER;
   const MP_STATUS status = state_.status;
   if (status == MP_STATUS_REVERSE) return SetPlaySpeed(1);
-  if (previous_status_ == MP_STATUS_REVERSE && status == MP_STATUS_PAUSE) {
-    const uint32_t result = Resume();
-    SetPlaySpeed(1);
-    return result;
+  if (previous_status_ == MP_STATUS_REVERSE && (status == MP_STATUS_PAUSE || status == MP_STATUS_STEP_FORWARD)) {
+    RestartGroup();
+    return SetPlaySpeed(1);
   }
-  if (previous_status_ == MP_STATUS_REVERSE && status == MP_STATUS_STEP_FORWARD) return SetPlaySpeed(1);
   return DoBackPlay();
 }
 
@@ -102,14 +100,11 @@ uint32_t CMPManager::BackPlayToPlay() {
   renderer_->NotifyUseBacSample(0);
   previous_status_ = MP_STATUS_PLAY;
   SetStatus(MP_STATUS_PLAY);
+  decoder_->SetPlaySpeed(1, kChannelVideo);  // first: what was left out comes with the search below
   SetPlaySpeed(1);
   LeaveEnd();
   if (state_.is_file) {
-    const bool by_splitter = IsReadBySplitter();
-    const _MP_POS_TYPE_ type = by_splitter ? MP_POS_FRAME : MP_POS_TIME;
-    _MP_POS_INFO_ position;
-    position.number = by_splitter ? frame.frame_number : frame.time_stamp;
-    MoveTo(type, position, {type, position.number});
+    GoOnFromScreen(true);
     return MP_OK;
   }
   ClearBuffer();

@@ -137,7 +137,9 @@ uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
   }
   if (aim.type == MP_POS_FRAME && !extent.numbered) aim = {MP_POS_TIME, extent.TimeOf(aim.value)};
   if (!IsIndexReady()) return MP_E_END_OF_DATA;
-  return MoveTo(aim.type, Number(aim.value), aim);
+  const uint32_t result = MoveTo(aim.type, Number(aim.value), aim);
+  if (result != MP_OK && result != MP_E_ORDER) GoOnFromScreen(false);
+  return result;
 }
 
 // Sends the source to a position and shows the picture at aim.
@@ -185,11 +187,8 @@ void CMPManager::PreparePull() {
   int empty = 0;
   if (source_->GetMediaInfo(&info) != MP_OK) return;
   splitter_->GetProxy(info.system_format, kChannelVideo);
-  if (info.video[0] && decoder_->GetDataInDecode(&empty, kChannelVideo) != MP_OK) {
-    decoder_->GetProxy(info.video[0]->format, kChannelVideo);
-    // A splitter that reads the file opens it with the first frame.
-    if (IsReadBySplitter()) source_->OutputData(kChannelVideo);
-  }
+  const bool has_decoder = decoder_->GetDataInDecode(&empty, kChannelVideo) == MP_OK;
+  if (info.video[0] && !has_decoder) decoder_->GetProxy(info.video[0]->format, kChannelVideo);
 }
 
 // Times and numbers count from the first frame that the splitter sees, and only the beginning of a file is sure to
@@ -199,6 +198,8 @@ void CMPManager::ReadBeginning() {
   if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) return;
   if (PrePosition(MP_POS_FRAME, Number(0)) != MP_OK) return;
   PreparePull();
+  // A splitter that reads the file opens it with the first frame.
+  if (IsReadBySplitter()) source_->OutputData(kChannelVideo);
   FrameSearch(*source_, *splitter_, *decoder_, *renderer_, {}, {.read_by_splitter = IsReadBySplitter()}, {})
       .ReadBeginning();
 }
@@ -231,10 +232,11 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
       start = aim = *search.Passed();
       first = UINT32_MAX;
     } else if (result == MP_E_NOT_FOUND) {
+      const std::optional<uint32_t> time = search.FirstTime();
       // In an open group pictures that follow the key frame are shown before it, and need the group before. When
       // nothing decodes there, the key frame has to do.
-      options.may_be_later = search.FirstTime() >= first || !GoBeforeKeyFrame(&start);
-      first = search.FirstTime();
+      options.may_be_later = (time && *time >= first) || !GoBeforeKeyFrame(&start);
+      first = time.value_or(first);
     } else if (result == MP_E_NOT_SUPPORTED && std::exchange(state_.numbered, false)) {
       Extent extent;
       // Only at the first picture is it unknown that the frames have no numbers: a refusal goes back there.
@@ -245,6 +247,38 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
     }
     if (PrePosition(start.type, Number(start.value)) != MP_OK) return result;
   }
+}
+
+// The picture on screen stays, and is what play or steps go on from. again: it is shown once more.
+void CMPManager::GoOnFromScreen(bool again) {
+  _MP_FRAME_INFO_ frame = {};
+  if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) != MP_OK && !again) return;
+  // Its number may be that of a picture which was left out.
+  const uint32_t time = frame.time_stamp;
+  MoveTo(MP_POS_TIME, Number(time), {.type = MP_POS_TIME, .value = time, .on_screen = !again});
+}
+
+// Only the key frames of large pictures are decoded at high speed.
+bool CMPManager::IsThinnedOut(const _MP_FRAME_INFO_& frame, float speed) const {
+  constexpr _MP_DECODE_TYPE_ kAllAtAnySpeed = 15;  // as do those above it
+  return speed > 4.0f && frame.time_per_frame < 100 && uint64_t{frame.width} * frame.height > 2000000 &&
+         state_.decode_type < kAllAtAnySpeed;
+}
+
+// At high speed pictures are left out. Whoever steps or slows down wants to see those that follow the one on screen.
+void CMPManager::DecodeAt(int speed) {
+  const auto before = static_cast<float>(decoder_->GetPlaySpeed(kChannelVideo));
+  decoder_->SetPlaySpeed(speed, kChannelVideo);
+  _MP_FRAME_INFO_ frame = {};
+  if (!state_.is_file || renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) != MP_OK) return;
+  if (!IsThinnedOut(frame, before) || IsThinnedOut(frame, static_cast<float>(speed)) || !MayMove()) return;
+  if (!source_->HasFileIndex() || !IsIndexReady() || source_->IsClockSetBack()) return;
+  const Still still(*this);
+  if (!still.IsHeld()) return;
+  if (!IsReverse()) return GoOnFromScreen(false);
+  RestartGroup();
+  LeaveEnd();
+  AimBackwards();
 }
 
 // The push goes on behind what the search has used.

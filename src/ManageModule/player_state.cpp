@@ -54,16 +54,11 @@ uint32_t CMPManager::Play() {
     case MP_STATUS_PLAY:
       SetPlaySpeed(1);
       return MP_OK;
-    case MP_STATUS_PAUSE: {
-      if (previous_status_ == MP_STATUS_REVERSE) return BackPlayToPlay();
-      const uint32_t result = Resume();
-      SetStatus(MP_STATUS_PLAY);
-      SetPlaySpeed(1);
-      return result;
-    }
+    case MP_STATUS_PAUSE:
     case MP_STATUS_STEP_FORWARD:
     case MP_STATUS_STEP_BACK:
       if (previous_status_ == MP_STATUS_REVERSE) return BackPlayToPlay();
+      state_.rebase = true;
       SetPlaySpeed(1);
       MuteIfOn(false);
       SetStatus(MP_STATUS_PLAY);
@@ -181,7 +176,7 @@ uint32_t CMPManager::SetPlaySpeed(int speed) {
   if (!IsShowing()) return MP_E_ORDER;
   if (IsLive()) return MP_OK;
   const uint32_t result = SetTimerPlaySpeed(speed);
-  decoder_->SetPlaySpeed(state_.speed, kChannelVideo);
+  DecodeAt(state_.speed);
   const MP_STATUS status = state_.status;
   // The clock has run on during a pause.
   if (status == MP_STATUS_PAUSE) state_.rebase = true;

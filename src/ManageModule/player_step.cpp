@@ -26,6 +26,7 @@ uint32_t CMPManager::FrameForward() {
     if (const uint32_t result = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo)) return result;
     if (IsReverse() ? IsFirstFrame(frame) : IsLastFrame(frame)) return MP_E_NOT_READY;
   }
+  DecodeAt(1);
   EnterStep(MP_STATUS_STEP_FORWARD);
   const uint32_t result = ShowNextFrame();
   state_.rebase = true;
@@ -70,8 +71,11 @@ uint32_t CMPManager::FrameBackward() {
   _MP_POS_INFO_ position;
   position.number = aim.value;
   if (const uint32_t result = PrePosition(aim.type, position)) return result;
-  const uint32_t result = ProcessSetPosition(aim);
-  if (result != MP_OK) return result;
+  decoder_->SetPlaySpeed(1, kChannelVideo);
+  if (const uint32_t result = ProcessSetPosition(aim)) {
+    GoOnFromScreen(false);
+    return result;
+  }
   MuteIfOn(true);
   EnterStep(MP_STATUS_STEP_BACK);
   return PostPosition();

@@ -175,6 +175,7 @@ class Trial {
     SeekPaused();
     SeekPlaying();
     for (const bool playing : {false, true}) Step(playing);
+    LookCloser();
     TurnRound();
     PlayBackwards();
     const double groups = dearest_ / group_ms_;
@@ -351,6 +352,28 @@ class Trial {
     }
     Zelvo_Play(Port(), nullptr);
     ExpectPlayFrom("play after steps", from + 1, 5);
+  }
+
+  // Whatever fast play has left out or read ahead.
+  void LookCloser() {
+    // AVI numbers frames as they come: a picture has its own number only beside those that it follows in the file.
+    const bool needs_all = std::string_view(path_).ends_with(".avi");
+    if (needs_all) Zelvo_SetDecodeFrameType(Port(), ZELVO_DECODE_ALL_AT_ANY_SPEED);
+    for (int i = 0; i < 8; ++i) {
+      Zelvo_Play(Port(), nullptr);
+      Seek(kNumber, Random(last_ / 2));
+      for (int speed = 1; speed < 16; speed *= 2) Zelvo_Fast(Port());
+      std::this_thread::sleep_for(std::chrono::milliseconds(Random(60)));
+      Zelvo_Pause(Port(), 1);
+      Zelvo_RefreshPlay(Port());  // behind a picture that is on its way to the screen
+      const std::vector<int> shown = TakeShown();
+      if (shown.empty() || shown.back() < 0) return Fault("no fast play", shown);
+      int next = shown.back() + 1;
+      if (next > last_) continue;
+      if (i % 2) ExpectOnScreen("step behind fast play", Zelvo_OneByOne(Port()), next++);
+      Zelvo_SpeedNormal(Port());
+      ExpectPlayFrom("play behind fast play", next, 3);
+    }
   }
 
   // The renderer has room for so many pictures of a group; of longer groups it shows every second, fourth...

@@ -29,7 +29,7 @@ const Suffix kFormats[] = {{".ts", {.system_format = 3, .video_codec = 0x100, .a
                            {".mov", {.system_format = 5, .video_codec = 0x100, .audio_codec = 0x7111}}};
 
 Video ReadVideo(const std::string& name) {
-  const bool large = name == "large";
+  const bool large = name == "large" || name == "walk";
   return {writers::ReadElementaryStream(kData + name + ".264"), large ? 1920u : 352u, large ? 1080u : 288u};
 }
 

@@ -165,23 +165,47 @@ TEST(Controls, SeeksReachALastPictureThatIsAKeyFrame) {
   }
 }
 
+// Some files list pictures as key frames that none can begin with, as where a picture is refreshed bit by bit.
+TEST(Controls, SeeksPassFalseKeyFrames) {
+  writers::ByteString bytes = ReadRecording("plain.mp4");
+  constexpr uint8_t kList[] = {'s', 't', 's', 's', 0, 0, 0, 0, 0, 0, 0, 5, 0, 0, 0, 1, 0, 0, 0, 13};
+  const auto list = std::ranges::search(bytes, kList);
+  ASSERT_FALSE(list.empty());
+  // All but the first.
+  for (int i = 1; i < 5; ++i) ++list[15 + 4 * i];
+  KnownRecording recording("plain.mp4", bytes, KnownRecording::Clock::kSteady);
+  ASSERT_EQ(recording.Checksums(), ExpectedPictures("plain"));
+  for (const int picture : {30, 13, kLast, 5}) {
+    EXPECT_TRUE(Zelvo_SetCurrentFrameNum(recording.Port(), static_cast<unsigned>(picture)));
+    EXPECT_EQ(recording.OnScreen(), picture);
+    if (picture == kLast) continue;
+    EXPECT_TRUE(Zelvo_OneByOne(recording.Port()));
+    EXPECT_EQ(recording.OnScreen(), picture + 1);
+  }
+}
+
 // Play has hardly begun, and mostly hasn't read the first frame yet.
 TEST(Controls, ASeekMayComeAtOnce) {
-  for (const char* name : {"open.mp4", "open.ts", "open.ps", "plain.own"}) {
+  for (const char* name : {"open.mp4", "plain.avi", "open.ts", "open.ps", "plain.own"}) {
     SCOPED_TRACE(name);
     KnownRecording known(name);
-    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(known.Port(), 30));
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(known.Port(), known.NumberOf(30)));
     const size_t expected = known.GetPlayer().TakeShown().back().planes;
     const writers::TemporaryFile file(ReadRecording(name));
     for (int i = 0; i < 5; ++i) {
       Player player;
       ASSERT_TRUE(player.OpenIndexed(file.Path()));
       player.Watch();
-      ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
-      ASSERT_TRUE(Zelvo_SetCurrentFrameNum(player.Port(), 30));
-      EXPECT_TRUE(std::ranges::any_of(player.TakeShown(), [&](const Shown& shown) {
-        return shown.planes == expected && shown.time == known.TimeOf(30);
-      }));
+      // Also after a stop.
+      for (int start = 0; start < 3; ++start) {
+        ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+        Zelvo_Pause(player.Port(), start == 2);
+        ASSERT_TRUE(Zelvo_SetCurrentFrameNum(player.Port(), known.NumberOf(30))) << start;
+        EXPECT_TRUE(std::ranges::any_of(player.TakeShown(), [&](const Shown& shown) {
+          return shown.planes == expected && shown.time == known.TimeOf(30);
+        })) << start;
+        ASSERT_TRUE(Zelvo_Stop(player.Port()));
+      }
     }
   }
 }
@@ -475,6 +499,75 @@ TEST(Controls, PlaysAgainAfterASeekBack) {
       ASSERT_TRUE(Zelvo_SpeedNormal(recording->Port()));
     }
   }
+}
+
+// At speed 8 only the key frames of large pictures are decoded, and the next ones wait already.
+TEST(Controls, FastPlayKeepsItsPlace) {
+  struct Case {
+    const char* name;
+    int (*act)(int port);
+    int forwards;  // from the picture on screen to the next one
+    int backwards;
+  };
+  const auto play = [](int port) { return Zelvo_Play(port, nullptr); };
+  const Case cases[] = {{"step", Zelvo_OneByOne, 1, -1},
+                        {"step back", Zelvo_OneByOneBack, -1, 1},
+                        {"slower", Zelvo_Slow, 1, -1},
+                        {"normal speed", Zelvo_SpeedNormal, 1, -1},
+                        {"reverse play", Zelvo_ReversePlay, -1, -1},
+                        {"play", play, 1, 0}};
+  for (const char* name : {"walk.mp4", "walk.ps"}) {
+    KnownRecording recording(name, ReadRecording(name), KnownRecording::Clock::kByTime);
+    ASSERT_EQ(recording.Checksums(), ExpectedPictures("walk"));
+    const int port = recording.Port();
+    const auto hurry = [&](bool backwards) {
+      play(port);
+      Zelvo_Pause(port, 1);
+      Zelvo_SetCurrentFrameNum(port, backwards ? 199 : 0);
+      if (backwards) Zelvo_ReversePlay(port);
+      for (int i = 0; i < 3; ++i) Zelvo_Fast(port);
+      recording.TakeShown();
+      int last = -1;
+      bool leaps = false;
+      EXPECT_TRUE(WaitFor([&] {
+        for (const int picture : recording.TakeShown()) leaps |= std::abs(picture - std::exchange(last, picture)) == 25;
+        return leaps;
+      }));
+      Zelvo_Pause(port, 1);
+      Zelvo_RefreshPlay(port);  // behind a picture that is on its way to the screen
+      recording.TakeShown();
+      return recording.OnScreen();
+    };
+    for (const bool backwards : {false, true}) {
+      for (const Case& c : cases) {
+        SCOPED_TRACE(std::string(name) + ", " + c.name + (backwards ? " backwards" : ""));
+        int from = 0;
+        while (from == 0) from = hurry(backwards);
+        ASSERT_TRUE(c.act(port));
+        std::vector<int> shown;
+        ASSERT_TRUE(WaitFor([&] { return !(shown = recording.TakeShown()).empty(); }));
+        EXPECT_EQ(shown[0], from + (backwards ? c.backwards : c.forwards));
+      }
+    }
+  }
+}
+
+// They wait for the screen when play slows down.
+TEST(Controls, PicturesOfFastPlayAreNotRushedPast) {
+  KnownRecording recording("walk.own", ReadRecording("walk.own"), KnownRecording::Clock::kByTime);
+  const auto watch = [&](size_t pictures) {
+    std::vector<Shown> shown;
+    EXPECT_TRUE(WaitFor([&] {
+      for (const Shown& picture : recording.GetPlayer().TakeShown()) shown.push_back(picture);
+      return shown.size() >= pictures;
+    }));
+    return shown;
+  };
+  for (int i = 0; i < 2; ++i) ASSERT_TRUE(Zelvo_Fast(recording.Port()));
+  watch(20);
+  ASSERT_TRUE(Zelvo_SpeedNormal(recording.Port()));
+  const std::vector<Shown> shown = watch(8);
+  EXPECT_GT(shown[7].at - shown[0].at, std::chrono::milliseconds(200));
 }
 
 double Median(std::vector<double> values) {

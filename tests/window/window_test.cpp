@@ -175,6 +175,9 @@ TEST_F(Window, StaysWhenANewHeaderOpensTheStreamAgain) {
   ASSERT_TRUE(Zelvo_OpenStream(port_, header(2).data(), 40, 1 << 20));
   ASSERT_TRUE(Zelvo_Play(port_, window_));
   ASSERT_TRUE(Zelvo_InputData(port_, header(1).data(), 40));
+  // There is no picture yet to show a part of.
+  const tagZRRect part = {32, 64, 208, 208};
+  EXPECT_FALSE(Zelvo_SetDisplayRegion(port_, 0, &part, nullptr, 1));
   const auto frames = writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264");
   for (uint32_t i = 0; i <= kPicture; ++i) {
     const bool key = frames[i].type == 'I';
@@ -186,9 +189,13 @@ TEST_F(Window, StaysWhenANewHeaderOpensTheStreamAgain) {
     ASSERT_TRUE(Zelvo_InputData(port_, bytes.data(), static_cast<unsigned>(bytes.size())));
   }
   Zelvo_InputData(port_, nullptr, 0xFFFFFFFF);
-  double difference = 255;
-  for (int i = 0; i < 600 && difference >= kClose; ++i) difference = Difference(screen_.Look(window_), kWhole);
-  EXPECT_LT(difference, kClose);
+  // Also when the window changes behind the end.
+  for (const uint32_t scale : {1u, 2u}) {
+    screen_.Resize(window_, scale * kWidth, scale * kHeight);
+    double difference = 255;
+    for (int i = 0; i < 600 && difference >= kClose; ++i) difference = Difference(screen_.Look(window_), kWhole);
+    EXPECT_LT(difference, kClose) << scale;
+  }
 }
 
 // Each is drawing when it asks for the other's picture.

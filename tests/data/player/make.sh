@@ -12,13 +12,13 @@ pictures() {
   ffmpeg -v error -skip_loop_filter noref -i "$1" -fps_mode passthrough -vf shuffleplanes=0:2:1,format=yuv420p \
     -f framecrc - | sed -n 's/^0,.*, *0x//p' > "$2.txt"
 }
-# video NAME SIZE FRAMES OPTIONS: what all the containers below carry
+# video NAME SIZE FRAMES OPTIONS: what all the containers below carry; $source may be its pictures
 video() {
   name=$1
   size=$2
   frames=$3
   shift 3
-  ffmpeg -v error -y -f lavfi -i "testsrc2=s=$size:r=25" -frames:v "$frames" $exact -c:v libx264 -threads 1 \
+  ffmpeg -v error -y -f lavfi -i "${source:-testsrc2=s=$size:r=25}" -frames:v "$frames" $exact -c:v libx264 -threads 1 \
     -pix_fmt yuv420p "$@" "$work/$name.mp4"
   ffmpeg -v error -y -i "$work/$name.mp4" -c copy -bsf:v h264_mp4toannexb "$name.264"
   ffprobe -v error -show_entries frame=pkt_pos,pkt_size,pict_type -of csv=p=0 "$name.264" | grep , |
@@ -47,6 +47,8 @@ rm -f sound.txt
 video plain 352x288 50 -crf 42 -bf 0 -x264-params keyint=12:scenecut=0
 video reordered 352x288 50 -crf 42 -bf 3 -x264-params keyint=12:scenecut=0:b-adapt=0
 video large 1920x1080 5 -crf 45 -bf 2 -x264-params keyint=12:scenecut=0:b-adapt=0
+source="color=s=1920x1080:r=25[all];color=white:s=64x64:r=25[square];[all][square]overlay=8*n:4*n" \
+  video walk 1920x1080 200 -crf 45 -bf 0 -x264-params keyint=25:scenecut=0
 video open 352x288 50 -crf 42 -bf 3 -x264-params open-gop=1:keyint=12:scenecut=0:b-adapt=0
 video deep 352x288 50 -crf 45 -bf 11 -x264-params keyint=25:scenecut=0:b-adapt=0
 for video in plain reordered; do
@@ -59,6 +61,7 @@ file deep.mp4 deep -c:a aac -b:a 24k
 rm deep.264 deep.264.txt
 file alaw.mov plain -c:a pcm_alaw -movflags +faststart
 file large.mp4 large -t 0.2 -c:a aac -b:a 24k -movflags +faststart
+file walk.mp4 walk -c:a aac -b:a 8k -ar 8000
 file mp2.ts plain -c:a mp2 -b:a 32k
 file plain.avi plain -r 25 -bsf:v h264_mp4toannexb -c:a aac -b:a 24k
 # Layouts that ffmpeg writes only when told to. Sound that lies far from its pictures, or all in front of them; silence
