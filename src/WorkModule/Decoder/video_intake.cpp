@@ -241,7 +241,10 @@ bool CZRVDecoder::Starts(const RENDER_PARA& frame) const {
   const bool went_back =
       IsEarlier(time, before) && (!IsEarlier(stream_.start_time, time) || IsEarlier(time + kMostReordered, before));
   const bool left_out = state_.need_key || state_.mode == kDecodeKeyFrames;
-  return frame.type == kFrameI && (state_.frame_type == kNoFrame || left_out || went_back);
+  // Behind a gap, the pictures that those in front of the key frame refer to have never come.
+  const uint32_t longest_step = std::max<uint32_t>(kMostReordered, 2 * stream_.record.frame_interval);
+  const bool has_gap = IsEarlier(before + longest_step, time);
+  return frame.type == kFrameI && (state_.frame_type == kNoFrame || left_out || went_back || has_gap);
 }
 
 void CZRVDecoder::SetCodedSize(const Size& size) {
