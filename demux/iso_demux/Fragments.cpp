@@ -18,8 +18,19 @@ uint64_t FirstOffset(FragmentTrack track) {
   return track.HasSample() ? track.data_offset : UINT64_MAX;
 }
 
-// data: the place of the media data in the file. end: how far the samples of the tracks before reach in it.
-uint32_t read_traf_box(Bytes rest, const Movie& movie, Stream& stream, uint64_t data, uint64_t* end) {
+// The time at which a track's samples go on, if the fragment tells it.
+void read_tfdt_box(Bytes boxes, uint64_t* ticks) {
+  for (Box box; ReadBox(&boxes, &box);) {
+    if (box.type != FourCC("tfdt")) continue;
+    ByteReader in(box.payload);
+    const bool is_long = in.U8() == 1;
+    in.Skip(3);
+    *ticks = is_long ? in.U64Be() : in.U32Be();
+  }
+}
+
+// end: how far the samples of the tracks before reach in the media data.
+uint32_t read_traf_box(Bytes rest, const Movie& movie, Stream& stream, uint64_t* end) {
   Box header;
   while (header.type != FourCC("tfhd")) {
     if (!ReadBox(&rest, &header)) return kIsoOk;
@@ -33,6 +44,8 @@ uint32_t read_traf_box(Bytes rest, const Movie& movie, Stream& stream, uint64_t 
   for (uint32_t i = 0; i < movie.track_count; ++i) {
     if (movie.tracks[i].id != id) continue;
     kept = &stream.fragment[i];
+    const Kind kind = movie.tracks[i].kind;
+    if (stream.has_jumped && movie.Of(kind) == &movie.tracks[i]) read_tfdt_box(rest, &stream.ticks[kind]);
     track.default_duration = movie.tracks[i].fragment_duration;
     track.default_size = movie.tracks[i].fragment_size;
   }
@@ -42,11 +55,11 @@ uint32_t read_traf_box(Bytes rest, const Movie& movie, Stream& stream, uint64_t 
   if (flags & kSize) track.default_size = in.U32Be();
   if (!in.Ok()) return kIsoParameter;
   track.boxes = rest;
-  track.alike_left = stream.fragment_data.size();
+  track.alike_left = std::min<uint64_t>(stream.data_size, stream.index_area.size());
   track.data_offset = *end;
-  track.base = base - data;
+  track.base = base - stream.data_offset;
   // Who joins a live stream gets places of a file that began earlier.
-  if (FirstOffset(track) >= stream.fragment_data.size()) track.base = stream.fragment_offset - data;
+  if (FirstOffset(track) >= stream.data_size) track.base = stream.fragment_offset - stream.data_offset;
   if (kept) *kept = track;
   // Runs that don't say where they lie follow those of the track before.
   for (; track.HasSample(); *end = track.data_offset) track.PassRun();
@@ -55,16 +68,16 @@ uint32_t read_traf_box(Bytes rest, const Movie& movie, Stream& stream, uint64_t 
 
 uint32_t read_moof_box(Bytes rest, const Movie& movie, Stream& stream) {
   stream.fragment = {};
-  const uint64_t data = stream.offset - stream.fragment_data.size();
   uint64_t end = 0;
   for (Box box; ReadBox(&rest, &box);) {
     if (box.type != FourCC("traf")) continue;
-    if (const uint32_t result = read_traf_box(box.payload, movie, stream, data, &end)) return result;
+    if (const uint32_t result = read_traf_box(box.payload, movie, stream, &end)) return result;
   }
   return kIsoOk;
 }
 
-// Gathers the index of a fragment and then its media data. A fragment that doesn't fit is passed over.
+// Gathers the index of a fragment and then its media data, as far as there is room for them: sound and pictures of one
+// time may lie at both ends.
 uint32_t parse_frag_index(Context& context, Input& input) {
   Stream& stream = context.stream;
   const auto area = stream.index_area.subspan(stream.movie_size);
@@ -95,20 +108,23 @@ uint32_t parse_frag_index(Context& context, Input& input) {
     if (is_long) size = in.U64Be();
     const uint32_t header = is_long ? kLongHeader : Box::kHeader;
     input.Take(header);
-    stream.fragment_data = area.subspan(stream.fragment_size);
-    if (size < header || size - header > stream.fragment_data.size()) {
-      stream.phase = Phase::kFindFragment;
-      return kIsoBadSize;
+    stream.phase = Phase::kFindFragment;
+    if (size < header) return kIsoBadSize;
+    stream.data_offset = stream.offset;
+    stream.data_size = size - header;
+    const Bytes index = area.first(stream.fragment_size).subspan(Box::kHeader);
+    if (const uint32_t result = read_moof_box(index, context.movie, stream)) return result;
+    const auto room = area.subspan(stream.fragment_size);
+    if (stream.data_size > room.size()) {
+      stream.phase = Phase::kPassingSamples;
+      return kIsoOk;
     }
-    stream.fragment_data = stream.fragment_data.first(static_cast<size_t>(size - header));
-    stream.wanted = static_cast<uint32_t>(size - header);
+    stream.fragment_data = room.first(static_cast<size_t>(stream.data_size));
+    stream.wanted = static_cast<uint32_t>(stream.data_size);
     stream.gathered = 0;
     stream.phase = Phase::kGatherData;
   }
   if (!input.get_index_data(stream.fragment_data)) return kIsoMoreInput;
-  stream.phase = Phase::kFindFragment;
-  const Bytes index = area.first(stream.fragment_size).subspan(Box::kHeader);
-  if (const uint32_t result = read_moof_box(index, context.movie, stream)) return result;
   stream.phase = Phase::kFragmentSamples;
   return kIsoOk;
 }
@@ -121,19 +137,23 @@ uint64_t PlayedMs(const Stream& stream, const Track& track) {
   return track.timescale ? stream.ticks[track.kind] * 1000 / track.timescale : 0;
 }
 
-// The track that has played least; null at the end of the fragment.
+// The track that has played least, or whose next sample passes first; null at the end of the fragment.
 Track* NextFragmentTrack(Context& context) {
   Track* chosen = nullptr;
+  uint64_t least = 0;
   for (const Kind kind : {kVideo, kAudio, kText, kHint}) {
     Track* track = context.movie.Of(kind);
     if (!track || !FragmentOf(context, *track).HasSample()) continue;
-    if (chosen && PlayedMs(context.stream, *track) >= PlayedMs(context.stream, *chosen)) continue;
+    const bool passes = context.stream.phase == Phase::kPassingSamples;
+    const uint64_t place = passes ? FragmentOf(context, *track).data_offset : PlayedMs(context.stream, *track);
+    if (chosen && place >= least) continue;
     chosen = track;
+    least = place;
   }
   return chosen;
 }
 
-// Restores the next sample of the track behind the room that its head needs.
+// Chooses the next sample of the track, which lies behind the room that its head needs.
 uint32_t get_frame_param(Context& context, Track& track) {
   Stream& stream = context.stream;
   _ISO_DEMUX_OUTPUT_& output = context.output;
@@ -146,22 +166,34 @@ uint32_t get_frame_param(Context& context, Track& track) {
   output.time = track.Milliseconds(static_cast<double>(stream.ticks[track.kind]) + delay);
   output.last_frame = 0;
   if (track.kind == kVideo) output.frame_number = context.next[kVideo]++;
-  output.data = stream.frame_area.data();
   stream.ticks[track.kind] += samples.Value(FragmentTrack::kDuration, samples.default_duration);
   samples.data_offset += size;
   ++samples.next;
-  if (const uint32_t result = DescribeFrame(context, track, {})) return result;
+  const uint32_t result = offset > stream.data_size ? uint32_t{kIsoBadSize} : DescribeFrame(context, track, {});
+  if (result != kIsoOk) {
+    samples.PassRun();  // the others of the run fail alike
+    return result;
+  }
   const bool text = track.entry.codec == kIsoText || track.entry.codec == kIsoVehicleData;
   if (track.entry.codec == kIsoOther || text) return kIsoNotSupported;
-  const uint32_t lead = RestoreLead(track.entry, key);
-  const uint64_t data_size = stream.fragment_data.size();
-  if (offset > data_size || size > data_size - offset || uint64_t{lead} + size > stream.frame_area.size()) {
+  stream.track = &track;
+  stream.key = key;
+  stream.lead = RestoreLead(track.entry, key);
+  stream.sample_offset = stream.data_offset + offset;
+  stream.wanted = size;
+  stream.gathered = 0;
+  if (size > stream.data_size - offset || uint64_t{stream.lead} + size > stream.frame_area.size()) {
     return kIsoBadSize;
   }
-  const auto sample = stream.fragment_data.subspan(static_cast<size_t>(offset), size);
-  const auto area = stream.frame_area.first(lead + size);
-  std::copy(sample.begin(), sample.end(), area.begin() + lead);
-  return restore_frame_data(track.entry, key, Delimiter::kBehindParameterSets, area, &output.length);
+  if (stream.phase == Phase::kFragmentSamples) {
+    const auto sample = stream.fragment_data.subspan(static_cast<size_t>(offset), size);
+    std::copy(sample.begin(), sample.end(), stream.frame_area.begin() + stream.lead);
+    stream.gathered = size;
+  } else if (stream.sample_offset < stream.offset) {
+    return kIsoBadSize;
+  }
+  stream.chosen = true;
+  return kIsoOk;
 }
 
 }  // namespace
@@ -205,14 +237,28 @@ bool FragmentTrack::HasSample() {
 }
 
 uint32_t get_fragment_frame(Context& context, Input& input) {
-  if (context.stream.phase != Phase::kFragmentSamples) {
+  Stream& stream = context.stream;
+  if (stream.phase < Phase::kFragmentSamples) {
     if (const uint32_t result = parse_frag_index(context, input)) return result;
   }
-  while (Track* track = NextFragmentTrack(context)) {
-    if (get_frame_param(context, *track) == kIsoOk) return kIsoOk;
+  for (;;) {
+    if (!stream.chosen) {
+      Track* const track = NextFragmentTrack(context);
+      if (!track) break;
+      if (get_frame_param(context, *track) != kIsoOk) continue;
+    }
+    const uint32_t result = take_chosen_sample(context, input);
+    if (result == kIsoOk || result == kIsoMoreInput) return result;
   }
-  context.stream.phase = Phase::kFindFragment;
+  stream.phase = Phase::kFindFragment;
   return kIsoEndOfFragment;
+}
+
+void end_fragment(Context& context) {
+  Stream& stream = context.stream;
+  if (stream.phase != Phase::kGatherData) return;
+  stream.data_size = stream.gathered;
+  stream.phase = Phase::kFragmentSamples;
 }
 
 }  // namespace zelvo::iso

@@ -129,6 +129,23 @@ uint32_t ISODemux_Destroy(void* handle) {
   return kIsoOk;
 }
 
+uint32_t ISODemux_Restart(void* handle) {
+  if (!handle) return kIsoParameter;
+  auto& context = *static_cast<Context*>(handle);
+  context.stream.phase = Stream::Phase::kFindStart;
+  context.stream.chosen = false;
+  context.stream.has_jumped = context.stream.ticks[kVideo] > 0;
+  context.stream.offset = uint64_t{1} << 62;  // no fragment is taken to lie where its file has it
+  if (Track* const video = context.movie.Of(kVideo)) video->entry.superseded = false;
+  return kIsoOk;
+}
+
+uint32_t ISODemux_End(void* handle) {
+  if (!handle) return kIsoParameter;
+  end_fragment(*static_cast<Context*>(handle));
+  return kIsoOk;
+}
+
 bool ISODemux_HasUnknownVideo(void* handle) {
   Track* const video = static_cast<Context*>(handle)->movie.Of(kVideo);
   return video && !IsKnown(*video);

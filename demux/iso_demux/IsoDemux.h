@@ -92,5 +92,9 @@ uint32_t ISODemux_GetMemSize(ISO_DEMUX_PARAM* param);
 uint32_t ISODemux_Create(ISO_DEMUX_PARAM* param, void** handle);
 uint32_t ISODemux_Process(ISO_DEMUX_PROCESS_PARAM* param, void* handle);
 uint32_t ISODemux_Destroy(void* handle);
+// Of a stream: other data follow, a movie from its first byte on or one with fragments from any of these on.
+uint32_t ISODemux_Restart(void* handle);
+// Of a stream: no more data follow. The next calls give what has come of a fragment.
+uint32_t ISODemux_End(void* handle);
 // Whether the movie has video of a kind that can't be restored, or says too little of it.
 bool ISODemux_HasUnknownVideo(void* handle);

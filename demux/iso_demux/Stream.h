@@ -46,7 +46,8 @@ struct Stream {
     kGatherFragment,
     kFindData,
     kGatherData,
-    kFragmentSamples
+    kFragmentSamples,
+    kPassingSamples,  // of a fragment that is too large to be gathered
   };
 
   Phase phase = Phase::kFindStart;
@@ -55,8 +56,10 @@ struct Stream {
   std::span<uint8_t> frame_area;
   uint64_t fragment_offset = 0;  // in the file
   uint32_t fragment_size = 0;
-  std::span<uint8_t> fragment_data;
-  uint64_t offset = 0;  // in the file, of the next byte of the input
+  uint64_t data_offset = 0;  // in the file, of the fragment's media data
+  uint64_t data_size = 0;
+  std::span<uint8_t> fragment_data;  // what has been gathered of it
+  uint64_t offset = 0;               // in the file, of the next byte of the input
   uint32_t movie_size = 0;
   uint32_t video_end = 0;  // ms
   uint32_t gathered = 0;   // of what is being gathered, and its size
@@ -71,6 +74,7 @@ struct Stream {
 
   std::array<FragmentTrack, Movie::kMaxTracks> fragment;
   std::array<uint64_t, kKinds> ticks = {};  // played of each kind
+  bool has_jumped = false;                  // since play began: fragments tell better where they belong
 };
 
 // What was pushed and has not been used yet.
@@ -98,5 +102,10 @@ struct Context;
 // Each answers an IsoResult, kIsoOk with a frame in the output record.
 uint32_t get_stream_frame(Context& context, Input& input);
 uint32_t get_fragment_frame(Context& context, Input& input);
+// The chosen sample, as soon as the input has come so far.
+uint32_t take_chosen_sample(Context& context, Input& input);
+
+// No more data follow: gives what has come of a fragment.
+void end_fragment(Context& context);
 
 }  // namespace zelvo::iso

@@ -36,8 +36,14 @@ using Phase = Stream::Phase;
 uint32_t parse_init_index(Context& context, Input& input) {
   Stream& stream = context.stream;
   if (stream.phase == Phase::kFindStart) {
+    // Behind a restart the movie may go on with any of its fragments.
+    const uint32_t fragment = context.movie.may_have_fragments ? FourCC("moof") : FourCC("moov");
+    if (!input.find_key_box({FourCC("ftyp"), FourCC("moov"), fragment})) return kIsoMoreInput;
+    if (ByteReader(input.Data().subspan(4)).U32Be() == FourCC("moof")) {
+      stream.phase = Phase::kFindFragment;
+      return kIsoOk;
+    }
     // Offsets count from the file's first box; a media header may lie in front of it.
-    if (!input.find_key_box({FourCC("ftyp"), FourCC("moov")})) return kIsoMoreInput;
     stream.offset = 0;
     stream.phase = Phase::kFindMovie;
   }
@@ -51,6 +57,9 @@ uint32_t parse_init_index(Context& context, Input& input) {
     stream.movie_size = stream.wanted = size;
     stream.gathered = 0;
     stream.phase = Phase::kGatherMovie;
+    context.movie = {};
+    context.next = {};
+    stream.has_jumped = false;
   }
   if (!input.get_index_data(stream.index_area)) return kIsoMoreInput;
   stream.phase = Phase::kFindMovie;
@@ -169,19 +178,22 @@ uint32_t get_stream_frame(Context& context, Input& input) {
         return result;
       }
     }
-    if (stream.offset < stream.sample_offset) input.Take(stream.sample_offset - stream.offset);
-    if (stream.offset < stream.sample_offset) return kIsoMoreInput;
-    if (!input.get_index_data(stream.frame_area.subspan(stream.lead))) return kIsoMoreInput;
-    stream.chosen = false;
-    _ISO_DEMUX_OUTPUT_& output = context.output;
-    output.codec = stream.track->entry.codec;
-    output.data = stream.frame_area.data();
-    const auto area = stream.frame_area.first(stream.lead + stream.wanted);
-    if (restore_frame_data(stream.track->entry, stream.key, Delimiter::kBehindParameterSets, area, &output.length) ==
-        kIsoOk) {
-      return kIsoOk;
-    }
+    const uint32_t result = take_chosen_sample(context, input);
+    if (result == kIsoOk || result == kIsoMoreInput) return result;
   }
+}
+
+uint32_t take_chosen_sample(Context& context, Input& input) {
+  Stream& stream = context.stream;
+  if (stream.offset < stream.sample_offset) input.Take(stream.sample_offset - stream.offset);
+  if (stream.offset < stream.sample_offset) return kIsoMoreInput;
+  if (!input.get_index_data(stream.frame_area.subspan(stream.lead))) return kIsoMoreInput;
+  stream.chosen = false;
+  _ISO_DEMUX_OUTPUT_& output = context.output;
+  output.codec = stream.track->entry.codec;
+  output.data = stream.frame_area.data();
+  const auto area = stream.frame_area.first(stream.lead + stream.wanted);
+  return restore_frame_data(stream.track->entry, stream.key, Delimiter::kBehindParameterSets, area, &output.length);
 }
 
 uint32_t get_frame_from_stream(Context& context, ISO_DEMUX_PROCESS_PARAM* param) {

@@ -65,3 +65,18 @@ const std::vector<IsoFrame>& IsoDemuxer::Push(std::span<const uint8_t> bytes, si
   }
   return frames_;
 }
+
+const std::vector<IsoFrame>& IsoDemuxer::End() {
+  ISODemux_End(handle_);
+  uint8_t nothing = 0;
+  ISO_DEMUX_PROCESS_PARAM call{};
+  call.data = &nothing;
+  while (Process(&call)) {
+  }
+  return frames_;
+}
+
+void IsoDemuxer::Restart() {
+  ISODemux_Restart(handle_);
+  left_.clear();
+}

@@ -28,6 +28,10 @@ class IsoDemuxer {
   const std::vector<IsoFrame>& ReadAll();
   // Gives the bytes in pieces, and those that were left again.
   const std::vector<IsoFrame>& Push(std::span<const uint8_t> bytes, size_t piece = SIZE_MAX);
+  // No more bytes follow. Gives what has come of a fragment.
+  const std::vector<IsoFrame>& End();
+  // Bytes from elsewhere follow.
+  void Restart();
 
   const std::vector<IsoFrame>& Frames() const { return frames_; }
 

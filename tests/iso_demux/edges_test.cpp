@@ -294,28 +294,67 @@ class Fragments : public testing::Test {
     const auto begin = bytes_.begin() + static_cast<ptrdiff_t>(from);
     return static_cast<size_t>(std::search(begin, bytes_.end(), type, type + 4) - bytes_.begin()) - 4;
   }
-  const ByteString bytes_ = writers::ReadFile(TEST_DATA_DIR "/iso/fragments.mp4");
-};
-
-// The places in its fragments are those of a file that began earlier.
-TEST_F(Fragments, OfALiveStreamMayBeJoinedLater) {
-  const size_t first = Find("moof");
-  const size_t second = Find("moof", first + 8);
-  const std::span<const uint8_t> whole(bytes_);
-  const auto pictures = [](IsoDemuxer& demuxer) {
+  static std::vector<writers::Sum> Pictures(const IsoDemuxer& demuxer) {
     std::vector<writers::Sum> sums;
     for (const IsoFrame& frame : demuxer.Frames()) {
       if (frame.info.codec == kIsoH264) sums.push_back(writers::SumOf(frame.data));
     }
     return sums;
-  };
-  IsoDemuxer all, joined;
-  all.Push(whole);
-  joined.Push(whole.first(first));
-  joined.Push(whole.subspan(second));
-  const auto expected = pictures(all);
+  }
+  std::vector<writers::Sum> Expected() const {
+    IsoDemuxer all;
+    all.Push(whole_);
+    return Pictures(all);
+  }
+
+  const ByteString bytes_ = writers::ReadFile(TEST_DATA_DIR "/iso/fragments.mp4");
+  const std::span<const uint8_t> whole_{bytes_};
+  const size_t first_ = Find("moof");
+  const size_t second_ = Find("moof", first_ + 8);
+};
+
+// The places in its fragments are those of a file that began earlier.
+TEST_F(Fragments, OfALiveStreamMayBeJoinedLater) {
+  IsoDemuxer joined;
+  joined.Push(whole_.first(first_));
+  joined.Push(whole_.subspan(second_));
+  const auto expected = Expected();
   ASSERT_EQ(expected.size(), 25u);
-  EXPECT_EQ(pictures(joined), std::vector(expected.begin() + 10, expected.end()));
+  EXPECT_EQ(Pictures(joined), std::vector(expected.begin() + 10, expected.end()));
+}
+
+TEST_F(Fragments, TheMovieOrAnyFragmentMayFollowARestart) {
+  const auto expected = Expected();
+  for (const size_t from : {size_t{0}, first_, second_}) {
+    SCOPED_TRACE(from);
+    IsoDemuxer demuxer;
+    demuxer.Push(whole_.first(second_ + 1000));  // in the midst of a fragment
+    const size_t before = demuxer.Frames().size();
+    demuxer.Restart();
+    demuxer.Push(whole_.subspan(from));
+    const ptrdiff_t skipped = from == second_ ? 10 : 0;
+    EXPECT_EQ(demuxer.Frames().at(before).info.time, from == second_ ? 464u : 0u) << "as if nothing had happened";
+    const auto pictures = Pictures(demuxer);
+    EXPECT_EQ(std::vector(pictures.begin() + 10, pictures.end()),
+              std::vector(expected.begin() + skipped, expected.end()));
+  }
+}
+
+// Where a recorder lost its power. The pictures lie in front of the sound.
+TEST_F(Fragments, ThatAreCutOffPlayAsFarAsTheyGo) {
+  const size_t data = Find("mdat", second_) + 8;
+  const auto expected = Expected();
+  size_t before = 10;
+  for (const size_t size : {0, 300, 1000, 3000}) {
+    IsoDemuxer demuxer;
+    demuxer.Push(whole_.first(data + size));
+    demuxer.End();
+    const auto pictures = Pictures(demuxer);
+    EXPECT_EQ(pictures, std::vector(expected.begin(), expected.begin() + static_cast<ptrdiff_t>(pictures.size())));
+    EXPECT_TRUE(size == 0 ? pictures.size() == before : pictures.size() >= before) << size << pictures.size();
+    before = pictures.size();
+  }
+  EXPECT_GT(before, 15u);
 }
 
 TEST_F(Fragments, MayLieInSeveralRunsOfSamplesThatAreAlike) {
@@ -333,6 +372,39 @@ TEST_F(Fragments, MayLieInSeveralRunsOfSamplesThatAreAlike) {
   demuxer.Push(fragment(static_cast<uint32_t>(fragment(0).size() + 8)).Add(Box("mdat", samples)));
   ASSERT_EQ(demuxer.Frames().size(), 3u);
   for (size_t i = 0; i < 3; ++i) EXPECT_EQ(demuxer.Frames()[i].data.back(), i + 1);
+}
+
+// Half a minute of a large picture. Nobody gathers that.
+TEST_F(Fragments, OfAnySizeArePlayed) {
+  constexpr uint32_t kInMoof = 0x20000, kSamples = 0x301, kHole = 34 << 20;
+  const ByteString picture = Sample({{0x65, 1}}), sound = {0xD5, 2, 2};
+  // The video's second sample lies behind the sound.
+  const auto fragment = [&](uint32_t data) {
+    const auto track = [&](uint32_t id, uint32_t duration, const ByteString& sample, std::vector<uint32_t> places) {
+      ByteString boxes = Box("tfhd", ByteString().Big(kInMoof, 4).Big(id, 4));
+      for (const uint32_t place : places) {
+        boxes.Add(
+            Box("trun",
+                ByteString().Big(kSamples, 4).Big(1, 4).Big(data + place, 4).Big(duration, 4).Big(sample.size(), 4)));
+      }
+      return Box("traf", boxes);
+    };
+    return Box("moof", track(1, 512, picture, {0, kHole}).Add(track(2, 1024, sound, {100})));
+  };
+  ByteString data = ByteString(picture).Fill(0, 100 - picture.size()).Add(sound);
+  data.Fill(0, kHole - data.size()).Add(picture);
+  IsoDemuxer demuxer;
+  demuxer.Push(whole_.first(first_));
+  demuxer.Push(
+      fragment(static_cast<uint32_t>(fragment(0).size() + 8)).Add(Box("mdat", data)).Add(whole_.subspan(second_)),
+      5 << 20);
+  const auto& frames = demuxer.Frames();
+  ASSERT_GT(frames.size(), 3u);
+  EXPECT_EQ(frames[0].info.codec, kIsoH264);
+  EXPECT_EQ(frames[1].info.codec, kIsoAac);
+  EXPECT_EQ(frames[2].info.codec, kIsoH264);
+  EXPECT_EQ(frames[2].data.back(), 1);
+  EXPECT_EQ(Pictures(demuxer).size(), 2 + 15u) << "what follows";
 }
 
 // A recording of many gigabytes with 64-bit sizes and offsets.

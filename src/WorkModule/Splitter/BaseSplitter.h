@@ -80,6 +80,10 @@ class CBaseSplitter : public ISplitter {
     callback.function(stage_->GetPlayHandle(), &record, callback.user, 0);
   }
 
+  // The decoder waits for room, and the caller comes back.
+  static bool IsPending(uint32_t result) {
+    return result == MP_E_VIDEO_PENDING || result == MP_E_SOUND_PENDING || result == MP_E_PRIVATE_PENDING;
+  }
   // Pushes a frame through an output pin, which is connected first when another codec flows there.
   uint32_t Push(StageChannel pin, uint32_t codec, uint8_t* data, uint32_t length, void* record);
   // As the splitter was made; the watermark and encryption callbacks stay.

@@ -114,10 +114,7 @@ uint32_t CFrontEndSplitter::OutPutLastFrame() {
   if (!front_end_) return MP_E_NO_MEMORY;
   uint32_t result = MP_E_SPLIT;
   // Each stream may hold one. The caller comes back when there was no room for what it gives.
-  const auto is_pending = [&] {
-    return result == MP_E_VIDEO_PENDING || result == MP_E_SOUND_PENDING || result == MP_E_PRIVATE_PENDING;
-  };
-  for (uint32_t remaining = 0; !is_pending() && result != MP_E_NO_MEMORY;) {
+  for (uint32_t remaining = 0; !IsPending(result) && result != MP_E_NO_MEMORY;) {
     const uint32_t taken = TakeFrame(nullptr, kIdmxEndOfData, &remaining);
     if (taken != MP_OK) return taken == MP_E_NO_MEMORY ? taken : result;
     result = OutputFrameData();

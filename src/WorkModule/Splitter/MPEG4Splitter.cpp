@@ -168,5 +168,16 @@ void CMPEG4Splitter::DropHeldSound() {
 uint32_t CMPEG4Splitter::ResetSplit() {
   DropHeldSound();
   ended_ = false;
+  if (IsOpen() && is_stream_) ISODemux_Restart(handle_);
   return CFileSplitter::ResetSplit();
+}
+
+uint32_t CMPEG4Splitter::OutPutLastFrame() {
+  uint32_t result = CFileSplitter::OutPutLastFrame();
+  if (!IsOpen() || !is_stream_ || IsPending(result)) return result;
+  ISODemux_End(handle_);
+  // The caller comes back when there was no room for what it gives.
+  uint8_t nothing = 0;
+  for (uint32_t left = 0; !IsPending(result) && SplitMovie(&nothing, 0, &left) == MP_OK;) result = OutputFrameData();
+  return result;
 }

@@ -20,6 +20,7 @@ class CMPEG4Splitter final : public CFileSplitter {
   uint32_t SplitData(uint8_t* data, uint32_t length, uint32_t* word) override;
   // -1: files, otherwise pushed data. Holds from the next opening on.
   uint32_t SetStreamMode(int mode) override;
+  uint32_t OutPutLastFrame() override;
   uint32_t ResetSplit() override;
 
  private:
