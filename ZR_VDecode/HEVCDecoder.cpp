@@ -100,7 +100,10 @@ int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR
     if (is_sequence) {
       sequence = true;
       const uint32_t bit_depth = word[0] > 8 ? word[0] : word[3] ? 10 : 8;
-      known_ = {format.width, format.height, word[2], bit_depth, word[4], known_.thread_type};
+      // Encoders use more pictures than they announce. Memory that none needs stays untouched.
+      constexpr uint32_t kMostReferences = 16;
+      const uint32_t pictures = std::max(word[2], kMostReferences);
+      known_ = {format.width, format.height, pictures, bit_depth, word[4], known_.thread_type};
       crop_ = {word[5], word[6], word[7], word[8]};
       const uint32_t depth = std::clamp(word[9], 1u, 17u) - 1;
       reordering_ = {true, depth, depth};

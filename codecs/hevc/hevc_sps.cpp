@@ -10,7 +10,6 @@ namespace {
 struct Buffering {
   int max_dec_pic_buffering = 0;
   int num_reorder_pics = 0;
-  bool contradictory = false;  // more pictures out of order than there is room for
 };
 
 // What an SPS says besides how to decode.
@@ -36,7 +35,7 @@ void skip_profile_tier_level(zelvo::BitReader& bits, int sub_layers) {
   bits.Skip(present);
 }
 
-// Leaves the values of the highest sub-layer.
+// Leaves the values of the highest sub-layer. Encoders may announce less room than they need.
 bool read_buffering(zelvo::BitReader& bits, int sub_layers, Buffering* buffering) {
   for (int i = bits.Flag() ? 0 : sub_layers - 1; i < sub_layers; ++i) {
     if (!hevc_read_ue(bits, &buffering->max_dec_pic_buffering, kHevcMaxRefs, 1) ||
@@ -44,7 +43,7 @@ bool read_buffering(zelvo::BitReader& bits, int sub_layers, Buffering* buffering
       return false;
     }
     bits.ReadUe();  // max_latency_increase_plus1
-    buffering->contradictory |= buffering->num_reorder_pics >= buffering->max_dec_pic_buffering;
+    buffering->max_dec_pic_buffering = std::max(buffering->max_dec_pic_buffering, buffering->num_reorder_pics + 1);
   }
   return bits.Ok();
 }
@@ -55,8 +54,11 @@ HevcStatus read_format(zelvo::BitReader& bits, HEVCDEC_SPS* sps, SpsNotes* notes
       sps->width == 0 || sps->height == 0) {
     return kHevcInvalid;
   }
-  if (bits.Flag())
-    for (int64_t& offset : notes->conformance_window) offset = 2 * int64_t{bits.ReadUe()};
+  if (bits.Flag()) {
+    int64_t(&window)[4] = notes->conformance_window;
+    for (int64_t& offset : window) offset = 2 * int64_t{bits.ReadUe()};
+    if (window[0] + window[1] >= sps->width || window[2] + window[3] >= sps->height) std::ranges::fill(window, 0);
+  }
   const uint32_t extra_bits = bits.ReadUe();
   if (bits.ReadUe() != extra_bits) return kHevcInvalid;
   if (extra_bits > 2) return kHevcUnsupported;
@@ -144,7 +146,7 @@ HevcStatus HEVCDEC_update_handle_vps(HevcParameterSets* sets, zelvo::BitReader& 
   bits.Skip(1 + 16);  // vps_temporal_id_nesting_flag, reserved
   skip_profile_tier_level(bits, sub_layers);
   Buffering buffering;
-  if (!read_buffering(bits, sub_layers, &buffering) || buffering.contradictory) return kHevcInvalid;
+  if (!read_buffering(bits, sub_layers, &buffering)) return kHevcInvalid;
   sets->vps_list[id] = true;
   return kHevcFine;
 }
@@ -165,9 +167,7 @@ int32_t HEVCDEC_interpret_sps(zelvo::BitReader& bits, _VEK_VIDEO_INFORMATION_STR
   const HevcStatus status = read_sps(bits, &sps, &notes);
   uint32_t* word = info->extension;
   if (sps.bit_depth) word[3] = sps.bit_depth > 8;
-  if (status || notes.buffering.contradictory) return 0;
-  const int64_t* window = notes.conformance_window;
-  if (window[0] + window[1] > sps.width || window[2] + window[3] > sps.height) return static_cast<int32_t>(kCodecFatal);
+  if (status) return 0;
 
   // Encoders announce too little room, or list no set here and bring theirs in the slice headers.
   const int largest_set = std::ranges::max(sps.st_rps, {}, &HEVCDEC_ST_RPS::num_delta_pocs).num_delta_pocs;
@@ -178,7 +178,7 @@ int32_t HEVCDEC_interpret_sps(zelvo::BitReader& bits, _VEK_VIDEO_INFORMATION_STR
   word[0] = static_cast<uint32_t>(sps.bit_depth);
   word[2] = static_cast<uint32_t>(std::min(pictures, kHevcMaxDpbRefs));
   word[4] = static_cast<uint32_t>(sps.log2_ctb_size);
-  for (int side = 0; side < 4; ++side) word[5 + side] = static_cast<uint32_t>(window[side]);
+  for (int side = 0; side < 4; ++side) word[5 + side] = static_cast<uint32_t>(notes.conformance_window[side]);
   word[9] = static_cast<uint32_t>(notes.buffering.num_reorder_pics) + 1;
   word[10] = notes.sps_id;
   return kCodecOk;

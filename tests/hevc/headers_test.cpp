@@ -29,7 +29,7 @@ TEST(Headers, AreHeldToTheirRanges) {
       {"vps_reserved", 3, {2}},
       {"vps_sub_layers", 6, {7}},
       {"vps_buffering", 15, {16}},
-      {"vps_reorder", 2, {3}},
+      {"vps_reorder", 15, {16}},
       {"sub_layers", 6, {7}},
       {"sps_id", 15, {0, 16}, {{"pps_sps_id", 15}}},
       {"chroma_format", 1, {0, 2}},

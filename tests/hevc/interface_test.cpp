@@ -96,8 +96,8 @@ TEST(Interpreters, TellTheFormat) {
       {{{"listed_sets", 2}, {"listed_size", 4}, {"listed_long", 3}}, kOk, {8, 0, 9, 0, 4, 0, 0, 0, 0, 1}},
       {{{"listed_long", 32}, {"sub_layers", 6}, {"sps_id", 9}}, kOk, {8, 0, 32, 0, 4, 0, 0, 0, 0, 1}},
       {{{"crop_left", 1}, {"crop_right", 2}, {"crop_top", 3}, {"crop_bottom", 4}}, kOk, {8, 0, 3, 0, 4, 2, 4, 6, 8, 1}},
-      {{{"crop_left", 0x7FFFFFFF}, {"crop_right", 2}}, kFatal},
-      {{{"reorder", 3}}, 0},
+      {{{"crop_left", 0x7FFFFFFF}, {"crop_right", 2}}, kOk, {8, 0, 3, 0, 4, 0, 0, 0, 0, 1}},
+      {{{"reorder", 3}}, kOk, {8, 0, 4, 0, 4, 0, 0, 0, 0, 4}},
       {{{"chroma_format", 2}}, 0},
       {{{"depth", 4}}, 0},
   };

@@ -21,6 +21,7 @@ const std::vector<Clip>& Clips() {
       {"fields.264", kCodecH264, kAll, 96, 64},
       {"open.265", kCodecHevc, kProgram | kPushedTransport | kRtp},
       {"plain.265", kCodecHevc, kProgram | kPushedTransport | kRtp},
+      {"slips.265", kCodecHevc, kProgram | kPushedTransport | kRtp},
       {"flat.mjpeg", kCodecMjpeg, kAll},
       {"groups.rec", kCodecPrivateH264, kAll & ~kRtp},
       {"open.m2v", kCodecMpeg2, kAll},

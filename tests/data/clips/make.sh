@@ -16,6 +16,9 @@ clip() {
 clip open.264 30 -c:v libx264 -crf 36 -x264-params keyint=12:scenecut=0:bframes=2:b-adapt=0:open-gop=1
 clip open.265 30 -c:v libx265 -crf 36 -x265-params keyint=12:min-keyint=12:scenecut=0:b-adapt=0:bframes=3:repeat-headers=1:info=0:log-level=0
 clip plain.265 30 -c:v libx265 -crf 36 -x265-params keyint=12:scenecut=0:bframes=0:open-gop=0:repeat-headers=1:info=0:log-level=0
+clip slips.265 30 -c:v libx265 -crf 36 -x265-params keyint=12:min-keyint=12:scenecut=0:b-adapt=0:bframes=3:ref=5:open-gop=0:repeat-headers=1:info=0:log-level=0
+./slips.py < slips.265 > slipped && mv slipped slips.265
+./describe.sh slips.265
 clip open.m2v 30 -c:v mpeg2video -q:v 24 -g 12 -bf 2
 clip plain.m2v 30 -c:v mpeg2video -q:v 24 -g 12
 # No encoder here writes field pictures.
