@@ -16,7 +16,8 @@ class BitReader {
   BitReader(const void* data, size_t size)
       : BitReader(std::span<const uint8_t>(static_cast<const uint8_t*>(data), data ? size : 0)) {}
 
-  bool Ok() const { return position_ <= bits_ && ok_; }
+  // missing: so many bits at the end may have been read as zeros.
+  bool Ok(unsigned missing = 0) const { return position_ <= bits_ + missing && ok_; }
   uint64_t Position() const { return position_; }
   uint64_t Left() const { return position_ < bits_ ? bits_ - position_ : 0; }
   void Align() { position_ = (position_ + 7) & ~uint64_t{7}; }

@@ -140,7 +140,7 @@ template <int MAX, bool CAPPED = false>
       zeros = kAvcCavlc.total_zeros_dc[total - 1][window.Peek(3)];
     } else {
       // A code of zeros alone may be followed by more of them.
-      const unsigned row = std::min(window.Zeros(), 8u);
+      const unsigned row = std::min(window.Zeros(), 9u);
       zeros = kAvcCavlc.total_zeros[total - 1][row][window.Peek(row + 3) & 3];
     }
     if (zeros == 0) return -1;

@@ -160,8 +160,8 @@ constexpr AvcCavlcTables make_tables() {
   };
   for (int total = 1; total <= 15; ++total)
     for (int zeros = 0; zeros <= 16 - total; ++zeros)
-      enter_by_zeros<9, 2>(t.total_zeros[total - 1], kTotalZeros[total - 1][zeros],
-                           value(kTotalZeros[total - 1][zeros], zeros));
+      enter_by_zeros<10, 2>(t.total_zeros[total - 1], kTotalZeros[total - 1][zeros],
+                            value(kTotalZeros[total - 1][zeros], zeros));
   for (int total = 1; total <= 3; ++total)
     for (int zeros = 0; zeros <= 4 - total; ++zeros)
       enter_direct<3>(t.total_zeros_dc[total - 1], kTotalZerosDc[total - 1][zeros],

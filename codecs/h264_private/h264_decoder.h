@@ -99,6 +99,9 @@ struct H264DEC_REF_DATA {
 
 enum H264MbResult { kH264MbDamaged = -1, kH264MbCopied, kH264MbSkippedB, kH264MbCoded };
 
+// Zeros at the end of a picture that may be left out.
+constexpr unsigned kH264MissingBits = 7;
+
 struct H264DEC_INSTANCE;
 
 struct H264DEC_syntax_funcs {

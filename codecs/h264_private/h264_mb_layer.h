@@ -18,7 +18,7 @@
     return static_cast<uint32_t>(window >> (64 - length)) - 1;
   }
   if (length <= 63) return bits.ReadUe();
-  bits.Skip(bits.Left() + 1);
+  bits.Skip(bits.Left() + kH264MissingBits + 1);
   return 0;
 }
 

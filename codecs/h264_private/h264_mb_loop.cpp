@@ -117,7 +117,7 @@ bool H264_decode_row(H264DEC_INSTANCE& d, bool intact) {
   d.mb_number = d.mb_y * d.mb_width;
   for (; intact && d.mb_x < d.mb_width; ++d.mb_x, ++d.mb_number) {
     d.mb = d.records + d.mb_number;
-    intact = d.syntax_funcs.read_macroblock(d) != kH264MbDamaged && d.bits.Ok();
+    intact = d.syntax_funcs.read_macroblock(d) != kH264MbDamaged && d.bits.Ok(kH264MissingBits);
     if (!intact) break;
     H264_recon_one_macroblock(d);
   }

@@ -81,4 +81,19 @@ TEST(Levels, OfCavlcWhereZerosGoOn) {
   for (const Case& c : cases) Check(c, true);
 }
 
+// One level, and zeros where the longest code of those in front of it has its 1.
+TEST(Levels, BehindNineZerosThereIsNoCode) {
+  const Decoder decoder(16, 16, false);
+  H264DEC_INSTANCE& d = *static_cast<H264DEC_INSTANCE*>(decoder.Handle());
+  H264DEC_MB mb = {kH264MbInter, 0};
+  d.mb = &mb;
+  d.cbp = 1;
+  for (const auto& [zeros, is_code] : {std::pair{8, true}, {9, false}, {12, false}}) {
+    const ByteString bytes = BytesOf("01 0" + Times(zeros, "0") + "1 111 1111111");
+    d.bits = zelvo::BitReader(bytes);
+    H264_reset_nz_coeff(d);
+    EXPECT_EQ(H264_JM90_readCoeffsFromNAL(d), is_code) << zeros;
+  }
+}
+
 }  // namespace

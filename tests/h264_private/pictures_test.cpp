@@ -57,6 +57,8 @@ TEST(Pictures, AreTakenOrRefused) {
   } cases[] = {
       {"no stop bit", {{kI, Ue(1) + Ue(3)}}, true},
       {"no data", {{kI, ""}}, false},
+      {"two bits short", {{kI, kGrey.substr(0, 8)}}, true},
+      {"seven bits short", {key, {kP, Ue(127).substr(0, 8)}}, true},
       {"zeros", {{kI, Times(80, "0")}}, false},
       {"a run at the end", {key, {kP, Ue(1000)}}, true},
       {"a run of 2^31", {key, {kP, Ue(1u << 31)}}, false},
