@@ -152,7 +152,13 @@ void CIDMXMPEG2Splitter::ForgetAdded() {
 uint32_t CIDMXMPEG2Splitter::AddToFinder(const _MPEG2_DEMUX_OUTPUT_& payload) try {
   const bool is_needed = zelvo::FrameFinder::LooksIntoVideo(payload);
   Assembly* const assembly = FindAssembly(payload.stream_key);
-  if (!assembly || (!is_needed && !assembly->finder)) return 0;
+  if (!assembly) return 0;
+  while (Assembly* const left = assembly->IsOpen() ? nullptr : FindLeftBehind(payload)) {
+    const uint32_t result = ProcessRest(left);
+    if (result != 0 || finished_) return result;
+    left->finder.reset();
+  }
+  if (!is_needed && !assembly->finder) return 0;
   const bool goes_on = is_needed && assembly->finder && assembly->origin.identity.stream_type == payload.stream_type;
   if (!goes_on && assembly->IsOpen()) {
     const uint32_t result = ProcessRest(assembly);
@@ -199,10 +205,22 @@ bool CIDMXMPEG2Splitter::WaitsForFirstPicture(const Assembly& sound) const {
 CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindFinished(const Identity& next) {
   for (Assembly& assembly : assemblies_) {
     const Identity& gathered = assembly.origin.identity;
-    if (assembly.bytes.Size() == 0 || gathered == next || (!added_ && WaitsForFirstPicture(assembly))) continue;
+    if (assembly.bytes.Size() == 0 || (!added_ && WaitsForFirstPicture(assembly))) continue;
+    // A picture may have analysis data of several kinds, each of which tells its length.
+    const bool has_all = IsPrivate(gathered.stream_type) && zelvo::PrivateTypeOf(assembly.bytes.Bytes());
+    if (gathered == next && !has_all) continue;
     if (gathered.stream_key == next.stream_key || assembly.complete) return &assembly;
   }
   return nullptr;
+}
+
+// What a stream holds that goes on elsewhere: recordings of several devices may be joined, each with pids of its own.
+CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindLeftBehind(const _MPEG2_DEMUX_OUTPUT_& next) {
+  const auto found = std::ranges::find_if(assemblies_, [&](const Assembly& assembly) {
+    const Identity& gathered = assembly.origin.identity;
+    return assembly.IsOpen() && gathered.stream_id == next.stream_id && gathered.stream_key != next.stream_key;
+  });
+  return IsPrivate(next.stream_type) || found == assemblies_.end() ? nullptr : &*found;
 }
 
 CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindAssembly(uint32_t stream_key) {

@@ -83,6 +83,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   bool WaitsForFirstPicture(const Assembly& sound) const;
   bool IsStarted() const;
   Assembly* FindFinished(const Identity& next);
+  Assembly* FindLeftBehind(const _MPEG2_DEMUX_OUTPUT_& next);
   Assembly* FindAssembly(uint32_t stream_key);
   uint32_t ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload);
   uint32_t ProcessFrame(Assembly* assembly);

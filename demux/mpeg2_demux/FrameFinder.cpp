@@ -4,6 +4,7 @@
 #include <new>
 
 #include "common/BitReader.h"
+#include "common/ByteReader.h"
 #include "common/MediaTypes.h"
 #include "common/StartCode.h"
 #include "demux/payload/VideoCodecInfo.h"
@@ -82,6 +83,7 @@ void FrameFinder::DropUsed() {
 
 void FrameFinder::Jump() {
   first_ = searched_ = End();
+  in_jpeg_header_ = false;
   pieces_.clear();
   stamps_.clear();
   roles_.Jump();
@@ -107,8 +109,25 @@ std::optional<FrameFinder::Unit> FrameFinder::NextByStamp() {
   return Unit{StartAt(stamps_.front().offset, stamps_.front().offset), UnitRole::kPicture};
 }
 
+// The segments in front of a JPEG picture's data may hold thumbnails. False while they aren't all there.
+bool FrameFinder::PassJpegHeader() {
+  constexpr uint32_t kScan = 0xFFDA;
+  while (in_jpeg_header_) {
+    ByteReader in(From(searched_));
+    const uint32_t marker = in.U16Be();
+    const uint32_t length = in.U16Be();
+    if (in.Ok() && (marker == kScan || marker < 0xFF00 || length < 2)) break;
+    in.Skip(length - 2);
+    if (!in.Ok()) return false;
+    searched_ += in.Position();
+  }
+  in_jpeg_header_ = false;
+  return true;
+}
+
 std::optional<FrameFinder::Unit> FrameFinder::NextUnit() {
   if (!looks_into_video_) return NextByStamp();
+  if (!PassJpegHeader()) return std::nullopt;
   const Bytes rest = From(searched_);
   const size_t at = codec_ == kCodecMjpeg ? FindJpeg(rest) : FindStartCode(rest);
   if (at == rest.size()) {
@@ -125,6 +144,9 @@ std::optional<FrameFinder::Unit> FrameFinder::NextUnit() {
     // A JPEG picture may hold a thumbnail: the first of them under a stamp counts.
     const bool follows_jpeg = code >= first_ + 2 && From(code - 2)[0] == 0xFF && From(code - 1)[0] == 0xD9;
     role = HasStampFor(start) || follows_jpeg ? UnitRole::kPicture : UnitRole::kNone;
+    in_jpeg_header_ = role == UnitRole::kPicture;
+    searched_ += kCode - 1;
+    return Unit{start, *role};
   } else {
     role = roles_.Take(codec_, rest.subspan(at));
   }

@@ -73,6 +73,7 @@ class FrameFinder {
   Start StartAt(uint64_t offset, uint64_t code) const;
   std::optional<Unit> NextUnit();
   std::optional<Unit> NextByStamp();
+  bool PassJpegHeader();
   std::optional<UnitRole> TakeSvacUnit(const Start& start, std::span<const uint8_t> unit);
   bool HasStampFor(const Start& start) const { return !stamps_.empty() && stamps_.front().offset <= start.code; }
   bool BeginsStampedPacket(const Start& start) const;
@@ -94,7 +95,8 @@ class FrameFinder {
   std::deque<Stamp> stamps_;  // that no frame has taken
   std::optional<uint32_t> last_pts_;
   std::optional<uint32_t> svac_number_;  // of the last slice
-  bool is_aligned_ = true;               // so far every stamped packet began with a unit
+  bool in_jpeg_header_ = false;
+  bool is_aligned_ = true;  // so far every stamped packet began with a unit
 
   // Of the frame that is being gathered.
   std::optional<Start> begin_;

@@ -208,6 +208,39 @@ TEST(TransportStreamTables, ChangeNothingOfTheFrames) {
   }
 }
 
+// Recordings of several devices in one: each has pids of its own, and the first one's may come again.
+TEST(TransportStreamTables, StreamsMayGoOnUnderAnotherPid) {
+  using writers::ByteString;
+  const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
+  for (const bool has_maker : {false, true}) {
+    SCOPED_TRACE(has_maker);
+    const writers::MakerInfo info;
+    const ByteString device = has_maker ? writers::DeviceDescriptors(info) : ByteString();
+    const ByteString described = has_maker ? writers::VideoDescriptor(info) : ByteString();
+    FrontEnd front(kFormatTransportStream);
+    std::vector<ByteString> sent[2], given[2];
+    uint64_t time = 0;
+    for (const uint16_t pid : {0x200, 0x300, 0x200}) {
+      const auto sound_pid = static_cast<uint16_t>(pid + 1);
+      writers::TransportStreamWriter writer(device, {{0x1B, 0xE0, pid, described}, {0x90, 0xC0, sound_pid, {}}});
+      for (uint32_t i = 0; i < 3; ++i, time += 3600) {
+        // Nothing in the packets tells that the frame ends there.
+        const ByteString sound = ByteString().Fill(static_cast<uint8_t>(pid / 256 + i), 2 * 184 - 15);
+        const ByteString picture = pictures[i].data;
+        writer.Pes(pid, writers::WritePes(0xE0, picture, {.pts = time}));
+        writer.Pes(sound_pid, writers::WritePes(0xC0, sound, {.pts = time}));
+        sent[kIdmxVideo].push_back(picture);
+        sent[kIdmxAudio].push_back(sound);
+      }
+      front.Push(writer.Bytes());
+    }
+    front.End();
+    for (const auto& frame : front.Frames()) given[frame.info.kind].push_back(frame.data);
+    EXPECT_EQ(given[kIdmxVideo], sent[kIdmxVideo]);
+    EXPECT_EQ(given[kIdmxAudio], sent[kIdmxAudio]);
+  }
+}
+
 // A piece of a recording may begin with a key frame and tell only later what that is.
 TEST(LateMap, LosesNothingInFrontOfIt) {
   const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
@@ -279,6 +312,7 @@ TEST(LooseVideo, KeepsTheRestOfAPictureWithIt) {
   const ByteString sequence = {0xB3, 0x0B, 0, 0xA0}, slice = {1, 0x55};
   const ByteString key0 = {0, 0, 0x08}, next1 = {0, 0, 0x50}, next2 = {0, 0, 0x90};
   const ByteString top = {0xB5, 0x8F, 0xFF, 0xF1}, bottom = {0xB5, 0x8F, 0xFF, 0xF2}, whole = {0xB5, 0x8F, 0xFF, 0xF3};
+  const ByteString jpeg = {0xFF, 0xDA, 0, 2, 0x55, 0x55, 0xFF, 0xD9};
   const struct {
     const char* what;
     uint16_t codec;
@@ -291,6 +325,12 @@ TEST(LooseVideo, KeepsTheRestOfAPictureWithIt) {
       {"slices in another order",
        kCodecH264,
        {frame({delimiter, sps, pps, top0, bottom0}), frame({delimiter, rest2, whole2})}},
+      {"thumbnails in a header",
+       kCodecMjpeg,
+       {ByteString{0xFF, 0xD8, 0xFF, 0xE1, 0, 14, 0xFF, 0xD8, 0xFF, 0xDB, 0xFF, 0xD9, 0xFF, 0xD8, 0xFF, 0xDB, 0xFF,
+                   0xD9}
+            .Add(jpeg),
+        ByteString{0xFF, 0xD8}.Add(jpeg)}},
       {"two fields",
        kCodecMpeg2,
        {frame({sequence, key0, top, slice, key0, bottom, slice}, 3), frame({next1, whole, slice}, 3),
@@ -329,6 +369,32 @@ TEST(TransportStreamMaker, CarriesTheRecordersDescriptors) {
   EXPECT_EQ(frame.info.video.frame_interval, 66u);
   EXPECT_EQ(frame.info.video.time_attribute, 9u);
   EXPECT_EQ(frame.info.time.day, 29);
+}
+
+// Targets and motion, say: packets of one stream and time stamp.
+TEST(TransportStreamMaker, GivesEachKindOfAnalysisDataOfAPicture) {
+  using writers::ByteString;
+  const writers::MakerInfo info;
+  const auto pictures = writers::ReadElementaryStream(kData + "h264.264");
+  writers::TransportStreamWriter writer(writers::DeviceDescriptors(info),
+                                        {{0x1B, 0xE0, 0x200, writers::VideoDescriptor(info)}, {0xBD, 0xBD, 0x201, {}}});
+  std::vector<ByteString> sent, given;
+  for (uint64_t i = 0; i < 3; ++i) {
+    writer.Pes(0x200, writers::WritePes(0xE0, pictures[i].data, {.pts = i * 3600}));
+    for (const uint8_t type : {3, 6, 8}) {
+      const ByteString body = ByteString().Fill(type, 8).Fill(static_cast<uint8_t>(i), 300 * type);
+      const ByteString frame = ByteString().Big(type, 2).Big(body.size() / 4, 2).Add(body);
+      writer.Pes(0x201, writers::WritePes(0xBD, frame, {.pts = i * 3600}));
+      sent.push_back(ByteString().Add(std::span(body).subspan(type == 8 ? 0 : 8)));
+    }
+  }
+  FrontEnd front(kFormatTransportStream);
+  front.Push(writer.Bytes());
+  front.End();
+  for (const auto& frame : front.Frames()) {
+    if (frame.info.kind == kIdmxPrivate) given.push_back(frame.data);
+  }
+  EXPECT_EQ(given, sent);
 }
 
 }  // namespace
