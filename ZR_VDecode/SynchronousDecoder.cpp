@@ -153,6 +153,14 @@ bool IsBPicture(std::span<const uint8_t> picture) {
   return picture.size() > 2 && (picture[2] >> 3 & 7) == 3;
 }
 
+// Both fields of the picture are of one moment.
+bool IsProgressive(std::span<const uint8_t> frame) {
+  const auto is_picture = [](uint8_t code, uint8_t next) { return code == kExtension && next >> 4 == 8; };
+  zelvo::BitReader bits = BitsOf(FindUnit(frame, is_picture));
+  bits.Skip(32);
+  return bits.Flag();
+}
+
 }  // namespace
 }  // namespace mpeg2
 
@@ -166,7 +174,9 @@ int32_t CMPEG2Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_V
   };
   if (const auto extension = FindUnit(all, is_sequence_extension); !extension.empty()) {
     zelvo::BitReader bits = BitsOf(extension);
-    bits.Skip(40);
+    bits.Skip(12);
+    tells_fields_ = !bits.Flag();
+    bits.Skip(27);
     reordering_ = AnchorOrder::Announced(bits.Flag());
   }
   info->reordering = reordering_;
@@ -186,6 +196,7 @@ PictureOrder CMPEG2Decoder::Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) {
     group.Skip(25);  // time code
     order_.Begin(group.Flag());
   }
+  is_film_ = tells_fields_ && mpeg2::IsProgressive(all);
   return mpeg2::IsBPicture(headers_.FindPicture(all)) ? order_.BPicture() : order_.Anchor();
 }
 
@@ -200,8 +211,9 @@ uint32_t CMPEG2Decoder::Decode(_VEK_VIDEO_DECODER_PROCESS_PARAM_STRU& record, co
 }
 
 SynchronousDecoder::Geometry CMPEG2Decoder::GetGeometry(const _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU&) const {
-  return {RoundUp16(size_.width), size_.height,          size_.width & ~1u,
-          size_.height & ~1u,     size_.interlaced != 0, FieldLayout::kInterleaved};
+  return {
+      RoundUp16(size_.width),   size_.height, size_.width & ~1u, size_.height & ~1u, size_.interlaced != 0 && !is_film_,
+      FieldLayout::kInterleaved};
 }
 
 // --- MPEG-4
@@ -210,8 +222,6 @@ namespace mpeg4 {
 namespace {
 
 enum Code : uint8_t { kLayer = 0x20, kUserData = 0xB2, kVisualObject = 0xB5, kPicture = 0xB6 };
-
-constexpr size_t kLongestNotCoded = 8;
 
 bool IsLayer(uint8_t code, uint8_t = 0) {
   return (code & 0xF0) == kLayer;
@@ -240,13 +250,20 @@ Reordering ReadLayer(zelvo::BitReader layer, uint32_t* time_bits) {
   return reordering;
 }
 
-// Within its second. picture: from the last byte of its start code on.
-uint32_t TicksOf(std::span<const uint8_t> picture, uint32_t time_bits) {
+struct PictureHeader {
+  uint32_t ticks;  // within its second
+  bool is_coded;   // else it repeats the one before
+};
+
+// picture: from the last byte of its start code on.
+PictureHeader ReadPicture(std::span<const uint8_t> picture, uint32_t time_bits) {
   zelvo::BitReader bits(picture);
   bits.Skip(10);
   while (bits.Flag()) continue;
   bits.Skip(1);
-  return bits.Read(time_bits);
+  const uint32_t ticks = bits.Read(time_bits);
+  bits.Skip(1);
+  return {ticks, bits.Flag()};
 }
 
 std::span<const uint8_t> FindBPicture(std::span<const uint8_t> frame) {
@@ -275,7 +292,7 @@ int32_t CMPEG4Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_V
 
 _ZR_VDEC_FRAME_INFO_STR_ CMPEG4Decoder::InspectFrame(std::span<const uint8_t> frame) const {
   // The picture that isn't coded, behind the B pictures that lead a key frame, goes with them: it counts among them.
-  const bool is_coded = headers_.FindPicture(frame).size() > mpeg4::kLongestNotCoded;
+  const bool is_coded = mpeg4::ReadPicture(headers_.FindPicture(frame), time_bits_).is_coded;
   return {{}, false, !is_coded || !mpeg4::FindBPicture(frame).empty()};
 }
 
@@ -290,11 +307,11 @@ PictureOrder CMPEG4Decoder::Place(const _ZR_VDEC_DECODE_PROC_INFO_STR_& frame) {
 
   const Packing before = std::exchange(packing_, Packing::kNone);
   if (!b_picture.empty()) packing_ = frame.starts ? Packing::kEntered : Packing::kRunning;
-  const uint32_t ticks = mpeg4::TicksOf(first, time_bits_);
-  const bool repeats_time = std::exchange(anchor_ticks_, ticks) == ticks;
+  const mpeg4::PictureHeader header = mpeg4::ReadPicture(first, time_bits_);
+  const bool repeats_time = std::exchange(anchor_ticks_, header.ticks) == header.ticks;
   // The anchor has given its own picture already where decoding began with it, or a multiplexer has parted the two.
   const bool is_shown = before == Packing::kEntered || (before == Packing::kNone && follows_b_picture && repeats_time);
-  if (is_shown && !frame.starts && first.size() <= mpeg4::kLongestNotCoded) return {.skipped = true};
+  if (is_shown && !frame.starts && !header.is_coded) return {.skipped = true};
   return order_.Anchor();
 }
 

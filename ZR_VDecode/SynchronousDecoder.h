@@ -82,6 +82,8 @@ class CMPEG2Decoder final : public SynchronousDecoder {
   StreamHeaders headers_;
   Reordering reordering_ = AnchorOrder::kUnstated;
   AnchorOrder order_;
+  bool tells_fields_ = false;  // each picture, whether its fields are of two moments
+  bool is_film_ = false;
 };
 
 class CMPEG4Decoder final : public SynchronousDecoder {

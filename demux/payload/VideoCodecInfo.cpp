@@ -298,7 +298,11 @@ uint32_t Mpeg4Info(Bytes data, VIDEO_CODEC_INFO* info) {
 // MPEG-2
 
 uint32_t Mpeg2Info(Bytes data, VIDEO_CODEC_INFO* info) {
+  constexpr uint8_t kExtension = 0xB5, kOfSequence = 1, kProgressive = 8;
   for (size_t at = FindStartCode(data); data.size() - at >= 6; at = FindStartCode(data, at + 3)) {
+    if (data[at + 3] == kExtension && data[at + 4] >> 4 == kOfSequence) {
+      info->interlaced = data[at + 5] & kProgressive ? 0 : 1;
+    }
     if (data[at + 3] != 0) continue;
     constexpr uint32_t kTypes[] = {0, kFrameI, kFrameP, kFrameB, 0, 0, 0, 0};
     uint32_t result = SetFrameType(kTypes[(data[at + 5] & 0x38) >> 3], info);

@@ -321,12 +321,69 @@ TEST(Order, StampsThatOnlyCountFramesDoNotDecideIt) {
   }
 }
 
+// Half a minute is missing. The pictures that lead the next key frame refer to some that never come.
+TEST(Order, AGapCostsNoPictureBehindItsKeyFrame) {
+  for (const char* name : {"open.264", "open.265", "open.m2v", "open.m4v"}) {
+    SCOPED_TRACE(name);
+    const Clip& clip = ClipNamed(name);
+    const std::vector<uint32_t> pictures = clip.Pictures();
+    const Video whole = clip.Read();
+    const auto is_key = [](const auto& frame) { return frame.type == 'I'; };
+    const auto gap = std::find_if(whole.frames.begin() + 1, whole.frames.end(), is_key);
+    const auto key = std::find_if(gap + 1, whole.frames.end(), is_key);
+    Video video = whole;
+    video.frames.assign(whole.frames.begin(), gap);
+    std::vector<uint32_t> expected(pictures.begin(), pictures.begin() + (gap - whole.frames.begin()));
+    expected.insert(expected.end(), pictures.begin() + key->place, pictures.end());
+    for (auto frame = key; frame != whole.frames.end(); ++frame) {
+      video.frames.push_back(*frame);
+      video.frames.back().place += 750;
+    }
+    ExpectLive(video, clip.containers & kOwn ? kOwn : kProgram, expected);
+  }
+}
+
 TEST(Order, RecordingsThatMisleadAreSeenThrough) {
   for (const std::string name : {"pyramid.avi", "packed.avi", "flash.ts", "cut.mp4"}) {
     SCOPED_TRACE(name);
     const std::string path = TEST_DATA_DIR "/order/" + name;
     ExpectEveryPictureFound(name, writers::ReadFile(path), ReadChecksums(path + ".sums"));
   }
+}
+
+// Pixels that differ from both lines beside them, as where a weave shows two moments.
+TEST(Interlaced, Mpeg2ByOthersIsShownWithoutCombs) {
+  struct Seen {
+    uint32_t combs = 0, pictures = 0;
+  } seen;
+  Player player;
+  ASSERT_TRUE(Zelvo_OpenFile(player.Port(), TEST_DATA_DIR "/player/combed.ts"));
+  player.Collect(1, false);
+  Zelvo_SetDecCallBackMend(
+      player.Port(),
+      [](int, char* data, int, FRAME_INFO* frame, void* user, int) {
+        Seen& told = *static_cast<Seen*>(user);
+        ++told.pictures;
+        const size_t width = frame->width, size = width * frame->height;
+        const std::span luma(reinterpret_cast<const uint8_t*>(data), size);
+        for (size_t i = width; i < size - width; ++i) {
+          told.combs += std::abs(luma[i] - luma[i - width]) > 50 && std::abs(luma[i] - luma[i + width]) > 50;
+        }
+      },
+      &seen);
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(seen.pictures, 3u);
+  EXPECT_LT(seen.combs, 100u);  // of 14,000
+}
+
+TEST(Interlaced, FilmStaysAsItIs) {
+  Player player;
+  ASSERT_TRUE(Zelvo_OpenFile(player.Port(), TEST_DATA_DIR "/player/film.ts"));
+  player.Collect(1, false);
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Checksums(), ExpectedPictures("film"));
 }
 
 // Each with a stamp of its own. Of these clips each field begins with a picture header, or is one slice.

@@ -23,6 +23,15 @@ TEST(Mpeg4, PlaysFromAviAndMp4) {
   }
 }
 
+TEST(Mpeg4, TinyPicturesOfAStillSceneCount) {
+  Player player;
+  ASSERT_TRUE(Zelvo_OpenFile(player.Port(), TEST_DATA_DIR "/mpeg4/still.mp4"));
+  player.Collect(1, false);
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Pictures().size(), 9u);
+}
+
 // In an MPEG stream each picture is a frame, also the one that only keeps the place of its packed anchor.
 TEST(Mpeg4, PackedPicturesThatWerePartedComeOnce) {
   const std::string path = TEST_DATA_DIR "/mpeg4/packed.m4v";

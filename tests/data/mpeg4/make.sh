@@ -60,3 +60,8 @@ ffmpeg -v error -nostdin -y -f lavfi -i testsrc2=s=176x144:r=25 -frames:v 32 -c:
 ../clips/describe.sh packed.m4v
 rm packed.m4v.txt
 ffmpeg -v error -nostdin -y -fflags +genpts -r 25 -i packed.m4v -c copy -fflags +bitexact parted.avi
+# A still scene whose times all lie at the beginning of their seconds. The encoder spoils a later picture.
+ffmpeg -v error -nostdin -y -f lavfi -i color=s=96x64:r=1:c=teal -frames:v 20 -c:v libxvid -q:v 10 -g 10 -bf 1 \
+  whole.mp4
+ffmpeg -v error -nostdin -y -i whole.mp4 -c copy -frames:v 9 -fflags +bitexact still.mp4
+rm whole.mp4

@@ -88,3 +88,11 @@ pictures ../demux/h264.264 h264
 pictures smart.264 smart
 ./smart_hevc.py
 pictures smart_hevc.265 smart_hevc
+
+# A bar that moves between the fields of a picture, and one that doesn't in a sequence that may have fields.
+scene="color=s=704x480:r=50:c=gray[back];color=s=64x200:r=50:c=white[bar];[back][bar]overlay=x=100+n*12:y=100"
+mpeg2="-frames:v 3 -threads 1 $exact -c:v mpeg2video -q:v 8"
+ffmpeg -v error -y -f lavfi -i "$scene,tinterlace=interleave_top" $mpeg2 -flags:v +ildct+ilme+bitexact combed.ts
+ffmpeg -v error -y -f lavfi -i "$scene" $mpeg2 -r 25 film.ts
+perl -0777 -pi -e 's/\0\0\x01\xB5\x14\K(.)/chr(ord($1) & 0xF7)/gse' film.ts
+pictures film.ts film
