@@ -268,7 +268,8 @@ ZELVO_API int Zelvo_SetSystemKeys(const unsigned char* text_key, const unsigned 
 /* Bytes that are pushed but not played yet, of a stream that isn't stopped; -1 also once it was ended and is played
  * out. */
 ZELVO_API int Zelvo_GetSourceBufferRemain(int port);
-/* Drops what is pushed but not shown yet, as before pushing another part of a recording. */
+/* Drops what is pushed but not shown yet, as before pushing another part of a recording. After this, a seek or a stop
+ * an MP4 begins again with its first byte or, when it has fragments, with any of them. */
 ZELVO_API int Zelvo_ResetSourceBuffer(int port);
 /* Lets the callback of Zelvo_SetSourceBufCallBack come again. */
 ZELVO_API int Zelvo_ResetSourceBufFlag(int port);

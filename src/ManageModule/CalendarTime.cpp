@@ -15,7 +15,7 @@ int DayOf(const _MP_SYSTEM_TIME_& time) {
 }
 
 int64_t OfDay(const _MP_SYSTEM_TIME_& time) {
-  return time.hour * 3600000 + time.minute * 60000 + time.second * 1000 + time.millisecond;
+  return int64_t{time.hour} * 3600000 + time.minute * 60000 + time.second * 1000 + time.millisecond;
 }
 
 // Negative when time is the earlier one.

@@ -44,6 +44,10 @@ TEST(CalendarTime, AgreesWithTheStandardCalendar) {
     EXPECT_EQ(MillisecondsBetween(Calendar(start), Calendar(start + milliseconds(ms))), ms);
     EXPECT_EQ(MillisecondsBetween(Calendar(start + milliseconds(ms)), Calendar(start)), 0u);
   }
+  // Of damaged streams.
+  _MP_SYSTEM_TIME_ late = Calendar(first);
+  late.hour = 1000;
+  EXPECT_EQ(MillisecondsBetween(Calendar(first), late), 3600000000u);
   EXPECT_EQ(DayInYear(2024, 12, 31), 366);
   EXPECT_EQ(DayInYear(1900, 2, 29), 0);
   EXPECT_EQ(DayInYear(2024, 13, 1), 0);

@@ -1,6 +1,10 @@
 // Whatever the container, an application gets the pictures and the sound that went in.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <future>
 #include <memory>
 #include <thread>
 
@@ -94,6 +98,19 @@ TEST(Recordings, AFilePlaysAfterAStreamThatWasRefused) {
   EXPECT_EQ(player.Checksums(), ExpectedPictures("large"));
 }
 
+TEST(Recordings, APipeIsNoFile) {
+  const writers::TemporaryFile place(writers::ByteString{});
+  const std::string path = std::string(place.Path()) + ".pipe";
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+  Player player;
+  std::future<int> opened = std::async(std::launch::async, Zelvo_OpenFile, player.Port(), path.c_str());
+  EXPECT_EQ(opened.wait_for(std::chrono::seconds(10)), std::future_status::ready) << "waits for a writer";
+  const int writer = open(path.c_str(), O_WRONLY | O_NONBLOCK);
+  EXPECT_FALSE(opened.get());
+  close(writer);
+  unlink(path.c_str());
+}
+
 TEST(Recordings, StreamsInPiecesGiveWhatWentIn) {
   for (const std::string name : kRecordings) {
     if (name == "plain.avi") continue;
@@ -134,6 +151,49 @@ TEST(Recordings, FragmentsBehindAFirstPartPlayWhenPushed) {
   EXPECT_TRUE(player.WaitForEnd());
   EXPECT_EQ(player.Checksums(), ExpectedPictures("small"));
   EXPECT_GE(player.Sound().size(), ExpectedSound(name, true));
+}
+
+// Where the recorder lost its power. The last fragment's pictures lie in front of its sound.
+TEST(Recordings, TheLastFragmentMayBeCutOff) {
+  writers::ByteString bytes = ReadRecording("small_parts.mp4");
+  bytes.resize(bytes.size() * 4 / 5);
+  Player player;
+  PlayLive(player, "small_parts.mp4", HeaderFor(".mp4"));
+  player.Push(bytes, 1);
+  EXPECT_TRUE(player.WaitForEnd());
+  const std::vector<uint32_t> all = ExpectedPictures("small"), given = player.Checksums();
+  EXPECT_GT(given.size(), 36u) << "of whole fragments";
+  EXPECT_EQ(given, std::vector(all.begin(), all.begin() + static_cast<ptrdiff_t>(given.size())));
+}
+
+// Another part of the recording, or the same one, is pushed from its first byte on.
+TEST(Recordings, APushedMovieMayBeginAgain) {
+  const std::pair<const char*, std::function<int(int)>> cases[] = {
+      {"stop", [](int port) { return Zelvo_Stop(port) && Zelvo_Play(port, nullptr); }},
+      {"reset", Zelvo_ResetSourceBuffer},
+      {"seek", [](int port) { return Zelvo_SetPlayedTimeEx(port, 0); }}};
+  for (const std::string name : {"plain.mp4", "small_parts.mp4"}) {
+    const writers::ByteString stream = ReadRecording(name);
+    const std::vector<uint32_t> expected = ExpectedPictures(VideoOf(name));
+    for (const auto& [what, begin_again] : cases) {
+      SCOPED_TRACE(name + ", " + what);
+      Player player;
+      const int port = player.Port();
+      Zelvo_SetStreamOpenMode(port, 1);
+      ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor(name).data(), kMediaHeaderSize, 1 << 20));
+      player.Collect(1);
+      ASSERT_TRUE(Zelvo_Play(port, nullptr));
+      ASSERT_TRUE(Zelvo_InputData(port, stream.data(), static_cast<unsigned>(stream.size() * 2 / 3)));
+      ASSERT_TRUE(WaitFor([&] { return player.Checksums().size() > 5; }));
+      ASSERT_TRUE(begin_again(port));
+      const size_t before = player.Checksums().size();
+      while (Zelvo_Fast(port)) continue;
+      player.Push(stream, 1);
+      EXPECT_TRUE(player.WaitForEnd());
+      const std::vector<uint32_t> all = player.Checksums();
+      EXPECT_EQ(std::vector(all.begin() + static_cast<ptrdiff_t>(before), all.end()), expected);
+    }
+  }
 }
 
 // The player has nothing left to show when it learns of the end. An MP4 stream knows its end by itself, and the decoder

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <new>
 #include <string_view>
 #include <utility>
@@ -50,6 +51,10 @@ CFileSource::CFileSource(ISourceStage* stage, int channel) : stage_(stage), chan
 uint32_t CFileSource::OpenFile(const char* path, int* channels) {
   if (!path || !channels) return MP_E_PARAMETER;
   Close();
+  // Opening a pipe would wait for whoever writes into it.
+  std::error_code none;
+  const std::filesystem::file_status status = std::filesystem::status(path, none);
+  if (std::filesystem::exists(status) && !std::filesystem::is_regular_file(status)) return MP_E_NOT_SUPPORTED;
   uint32_t read;
   {
     CMPLock lock(mutex_);
