@@ -40,7 +40,8 @@ struct AviInfo {
   uint32_t bits_per_sample = 0;
   uint32_t sample_rate = 0;
   uint32_t bit_rate = 0;
-  uint32_t frame_rate = 25;
+  uint32_t frame_rate = 25;  // whole pictures a second
+  double frame_ms = 1000 / 25;
   uint32_t width = 0;
   uint32_t height = 0;
   uint32_t total_frames = 0;
@@ -61,7 +62,8 @@ bool ParseStreamInfoList(Bytes list, AviInfo& info) {
     if (size < 40 || in.Left() < 40) return false;
     info.video_codec = Find(kHandlers, handler);
     if (!info.video_codec) info.video_codec = Find(kWaveFormats, handler);
-    info.frame_rate = scale && rate / scale ? rate / scale : 25;
+    if (scale && rate / scale) info.frame_rate = rate / scale;
+    if (scale && rate) info.frame_ms = 1000.0 * scale / rate;
     return true;
   }
   if (kind != Name("auds")) return false;
@@ -122,8 +124,7 @@ bool ParseStreamAsAVISystem(Bytes data, Inspection& found) {
     video.height = info.height;
     video.frame_rate = info.frame_rate;
     video.frame_count = info.total_frames;
-    const double duration = info.total_frames * (1000.0 / info.frame_rate);
-    video.duration = static_cast<uint32_t>(std::min(duration, 4294967295.0));
+    video.duration = static_cast<uint32_t>(std::min(info.total_frames * info.frame_ms, 4294967295.0));
   }
   if (info.audio_codec) found.SetAudio(info.audio_codec);
   found.SetAudioFormat(info.channels, info.bits_per_sample, info.sample_rate, info.bit_rate);

@@ -45,6 +45,7 @@ bool ParseTransportStream(Bytes data, Inspection& found);
 bool ParseStreamAsAVISystem(Bytes data, Inspection& found);
 bool ParseStreamAsRTPSystem(Bytes data, Inspection& found);
 bool ParseStreamAsMP4System(Bytes data, Inspection& found);
+bool ParseFileAsTransportStream(const zelvo::InputFile& file, std::span<uint8_t> work, Inspection& found);
 bool ParseFileAsMPEG4(const zelvo::InputFile& file, Inspection& found);
 bool ParseJpeg(Bytes data, Inspection& found);
 bool ParseFileMp3(const zelvo::InputFile& file, Inspection& found);

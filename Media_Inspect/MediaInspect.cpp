@@ -38,8 +38,9 @@ int File_Inspect_base(const char* path, uint8_t* work, uint32_t work_size, Inspe
   const Bytes start(work, file.ReadAt(0, {work, std::min(work_size, kSample)}));
   const Bytes sample = work_size < kSample ? Bytes() : start;
   if (ParseFileAsVEKSystem(sample, found)) return kRecognised;
-  if (sample.size() >= kLeastOther && (ParseProgramStream(sample, found) || ParseTransportStream(sample, found) ||
-                                       ParseStreamAsAVISystem(sample, found))) {
+  if (sample.size() >= kLeastOther &&
+      (ParseProgramStream(sample, found) || ParseFileAsTransportStream(file, {work, kSample}, found) ||
+       ParseStreamAsAVISystem(sample, found))) {
     return kRecognised;
   }
   if (!found.wants_extended) return kNotRecognised;

@@ -179,6 +179,24 @@ class TransportStream {
   uint32_t MapPid() const { return map_pid_; }
   const Description& Streams() const { return streams_; }
 
+  // Until the streams are known. How much was used.
+  size_t Parse(Bytes data) {
+    const size_t size = data.size();
+    while (data.size() >= kPacket && !HasStreams()) {
+      ++packets_;
+      if (ParseTransportPacket(data.first(kPacket))) {
+        data = data.subspan(kPacket);
+        continue;
+      }
+      ++damaged_;
+      data = {std::find(data.begin() + 1, data.end(), kSync), data.end()};
+    }
+    return size - data.size();
+  }
+  // Other data have the sign of a packet here and there, too.
+  bool IsInStep() const { return damaged_ < packets_ / 4; }
+
+ private:
   bool ParseTransportPacket(Bytes packet) {
     if (packet[0] != kSync) return false;
     ByteReader in(packet);
@@ -197,7 +215,6 @@ class TransportStream {
            is_sound;
   }
 
- private:
   // Hands on a section without its head and checksum. False when it is malformed.
   bool ParseTable(Bytes section, bool (TransportStream::*parse)(Bytes)) {
     constexpr size_t kHead = 3, kChecksum = 4;
@@ -243,6 +260,8 @@ class TransportStream {
     return true;
   }
 
+  uint64_t packets_ = 0;
+  uint64_t damaged_ = 0;
   zelvo::mpeg2::BegunSection section_ = {};
   bool has_programs_ = false;
   bool has_streams_ = false;
@@ -250,6 +269,14 @@ class TransportStream {
   uint32_t map_pid_ = 0;
   Description streams_;
 };
+
+bool Describe(const TransportStream& stream, Inspection& found) {
+  found.basic.system_format = kFormatTransportStream;
+  const bool by_tables = stream.MapPid() == 0x62 || stream.MapPid() == 0xFF;
+  found.extended.producer = stream.Streams().marked ? kMakersOwn : by_tables ? kMarkedByTables : 0;
+  TranslateMPEG2SystemInfoToVEKMediaInfo(stream.Streams(), found);
+  return true;
+}
 
 }  // namespace
 
@@ -269,20 +296,19 @@ bool ParseProgramStream(Bytes data, Inspection& found) {
 
 bool ParseTransportStream(Bytes data, Inspection& found) {
   TransportStream stream;
-  while (data.size() >= TransportStream::kPacket) {
-    if (!stream.ParseTransportPacket(data.first(TransportStream::kPacket))) {
-      const auto sync = std::find(data.begin() + 1, data.end(), TransportStream::kSync);
-      data = {sync, data.end()};
-      continue;
-    }
-    if (stream.HasStreams()) {
-      found.basic.system_format = kFormatTransportStream;
-      const bool by_tables = stream.MapPid() == 0x62 || stream.MapPid() == 0xFF;
-      found.extended.producer = stream.Streams().marked ? kMakersOwn : by_tables ? kMarkedByTables : 0;
-      TranslateMPEG2SystemInfoToVEKMediaInfo(stream.Streams(), found);
-      return true;
-    }
-    data = data.subspan(TransportStream::kPacket);
+  stream.Parse(data);
+  return stream.HasStreams() && Describe(stream, found);
+}
+
+// When a recording is cut by size, the first tables of a file may come with its first key frame, behind megabytes.
+bool ParseFileAsTransportStream(const zelvo::InputFile& file, std::span<uint8_t> work, Inspection& found) {
+  constexpr uint64_t kMostBeforeTables = 64 << 20;
+  TransportStream stream;
+  for (uint64_t position = 0; !stream.HasStreams();) {
+    const Bytes data = work.first(file.ReadAt(position, work));
+    const size_t parsed = stream.Parse(data);
+    position += parsed;
+    if (parsed == 0 || position > kMostBeforeTables || !stream.IsInStep()) break;
   }
-  return false;
+  return stream.HasStreams() && Describe(stream, found);
 }

@@ -62,6 +62,21 @@ TEST(Recordings, FilesGiveWhatWentIn) {
   for (const auto& c : cases) EXPECT_EQ(c->player.Ends(), 1) << c->name;
 }
 
+// Some have them with key frames only, and are cut by size.
+TEST(Recordings, TransportStreamsMayHaveTheirTablesMegabytesBehind) {
+  constexpr uint32_t kPackets = 14000;
+  writers::ByteString bytes;
+  for (uint32_t i = 0; i < kPackets; ++i) bytes.Big(0x47010010 | (i & 15), 4).Fill(0x55, 184);
+  const writers::TemporaryFile file(bytes.Add(ReadRecording("plain.ts")));
+  Player player;
+  ASSERT_TRUE(player.OpenIndexed(file.Path()));
+  EXPECT_EQ(Zelvo_GetFileTotalFrames(player.Port()), 50);
+  player.Collect(1);
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Checksums(), ExpectedPictures("plain"));
+}
+
 // In open groups they don't make the decoder forget the frames that it never got.
 TEST(Recordings, KeyFramesAloneAreAllDecoded) {
   const std::vector<uint32_t> all = ExpectedPictures("open");
