@@ -14,6 +14,8 @@ class ForwardStamps {
     if (latest_ && IsBeforeStart(stamp + shift_)) {
       shift_before_ = shift_;
       shift_ = *latest_ + interval - stamp;
+    } else if (latest_ && IsEarlier(0, *latest_) && IsEarlier(stamp + shift_, 0)) {
+      return 0;  // a B picture that is stamped before the first key frame, and shown behind it
     }
     latest_ = stamp + shift_;
     return *latest_;
