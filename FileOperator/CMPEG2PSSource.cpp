@@ -1,13 +1,13 @@
 #include "FileOperator/CMPEG2PSSource.h"
 
 #include "FileOperator/CVekPSDemux.h"
+#include "FileOperator/LastPart.h"
 
 namespace {
 
 using Frame = ProgramFrames::Frame;
 
 constexpr uint64_t kLeastFile = 1024;
-constexpr uint64_t kLastPart = 8 << 20;  // where the last frames are looked for
 
 // What is shown last. A run of B pictures shares the number of the picture that they follow.
 class LastFrame {
@@ -66,14 +66,17 @@ uint32_t CMPEG2PSSource::GetFileInfo() {
   const bool begins_smart = frames.IsSmart();
   LastFrame last;
   last.Take(frame);
-  if (file_.Size() > kLastPart) frames.MoveTo(file_.Size() - kLastPart);
+  if (LastPart(file_) > frame.end) frames.MoveOn(LastPart(file_));
+  std::optional<uint64_t> last_part;
   while (frames.Next(&frame)) {
+    if (!last_part) last_part = frame.time / kTicksPerMs;
     has_audio |= frame.type == ProgramFrames::kAudio;
     if (frame.IsVideo()) last.Take(frame);
   }
   video.first_frame = numbered_ ? first_frame_ : kNotNumbered;
   video.last_frame = numbered_ ? last.number : kNotNumbered;
-  video.end_time = last.end_time;
+  video.end_time = last.end_time + MissedRounds<ProgramFrames>(file_, {first_key_, first_time_},
+                                                               last_part.value_or(UINT64_MAX), last.end_time);
   *video.absolute_end = last.device_time;
   constexpr uint32_t kSmartCoded = 4;
   video.flags = begins_smart || frames.IsSmart() ? kSmartCoded : 0;
@@ -95,11 +98,12 @@ std::unique_ptr<IFileDemux> CMPEG2PSSource::CreateDemux() {
 
 bool CMPEG2PSSource::SetFileIndex() {
   ProgramFrames frames(file_);
-  frames.MoveTo(first_key_);
+  frames.MoveOn(first_key_);
   Frame key;
   bool has_key = false;
   uint64_t last_i_position = 0;
   uint32_t last_i_length = 0;
+  uint32_t not_shown = 0;  // what was cut out of open groups begins with B frames that lack their references
   // A recorder's key frame reaches to the next frame. Those of others may share their packets.
   auto add_key = [&](uint64_t end) {
     if (!std::exchange(has_key, false)) return;
@@ -107,7 +111,7 @@ bool CMPEG2PSSource::SetFileIndex() {
     if (!numbered_ && keys_.GetNodeCount() == 0) key.position = first_key_;
     CKeyFrameList::Entry entry{.file_position = key.position,
                                .time_stamp = key.time / kTicksPerMs - first_time_,
-                               .frame_number = key.number - (numbered_ ? first_frame_ : 0),
+                               .frame_number = key.number - (numbered_ ? first_frame_ : not_shown),
                                .length = static_cast<uint32_t>(end - key.position),
                                .time = key.device_time,
                                .codec = key.codec};
@@ -132,12 +136,14 @@ bool CMPEG2PSSource::SetFileIndex() {
       if (before > number) TellRevised();
     }
     add_key(frame.position);
+    if (!numbered_ && keys_.GetNodeCount() == 1 && frame.IsVideo() && frame.time / kTicksPerMs < first_time_)
+      ++not_shown;
     if (frame.type != ProgramFrames::kSmartP && frame.type != ProgramFrames::kI) continue;
     key = frame;
     has_key = true;
   }
   add_key(end);
-  counted_ = number;
+  counted_ = number - not_shown;
   return !IsStopped();
 }
 

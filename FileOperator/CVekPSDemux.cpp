@@ -1,7 +1,9 @@
 #include "FileOperator/CVekPSDemux.h"
 
 CVekPSDemux::CVekPSDemux(const zelvo::InputFile& file, Header& header, uint64_t first_time)
-    : IFileDemux(file, header), frames_(file, ProgramFrames::kPackets, ClockFrom(first_time)) {}
+    : IFileDemux(file, header), frames_(file, 0, ProgramFrames::kPackets) {
+  frames_.MoveTo(0, first_time);
+}
 
 void CVekPSDemux::MoveTo(uint64_t position) {
   frames_.MoveTo(position);

@@ -20,7 +20,8 @@ void MainVideo::Take(const _MPEG2_DEMUX_OUTPUT_& payload, Place place) {
   if (payload.stream_key == stream_key_) Add(payload, place);
 }
 
-MpegPackets::MpegPackets(const zelvo::InputFile& file, uint32_t system) : system_(system), buffer_(file, 0) {
+MpegPackets::MpegPackets(const zelvo::InputFile& file, uint32_t system, uint64_t begin)
+    : system_(system), buffer_(file, begin) {
   MPEG2_DEMUX_PARAM param = {};
   param.system = system;
   param.programs = kMpeg2Programs;

@@ -11,7 +11,8 @@
 class MpegPackets {
  public:
   // system: kMpeg2ProgramStream or kMpeg2TransportStream.
-  MpegPackets(const zelvo::InputFile& file, uint32_t system);
+  // begin: where the tables are looked for, and reading begins.
+  MpegPackets(const zelvo::InputFile& file, uint32_t system, uint64_t begin = 0);
 
   struct Packet {
     uint64_t position;                    // in the file
@@ -39,6 +40,8 @@ class MpegPackets {
   bool jumped_ = false;
 };
 
+constexpr uint64_t kTicksPerMs = 45;
+
 // The frames of a file's main video.
 class MainVideo : public zelvo::FrameFinder {
  public:
@@ -59,6 +62,11 @@ class UnwrappedClock {
 
   // The next time lies anywhere behind the earliest.
   void Jump() { jumps_ = started_; }
+  // Or behind the latest.
+  void JumpAhead() {
+    if (!jumps_) earliest_ = now_ - kMostReordered * kTicksPerMs;
+    Jump();
+  }
   uint64_t Take(uint32_t ticks) {
     if (!started_) now_ = earliest_ = ticks;
     started_ = true;
@@ -75,12 +83,10 @@ class UnwrappedClock {
   bool jumps_ = false;
 };
 
-constexpr uint64_t kTicksPerMs = 45;
-
-// For reading on from anywhere in a file whose first key frame has that time. What is in front of it is little earlier.
-inline UnwrappedClock ClockFrom(uint64_t first_ms) {
+// For reading on from anywhere behind a key frame of that time. What is in front of it is little earlier.
+inline UnwrappedClock ClockFrom(uint64_t key_ms) {
   constexpr uint64_t kMinute = 60000;
-  return UnwrappedClock((first_ms - kMinute) * kTicksPerMs);
+  return UnwrappedClock((key_ms - kMinute) * kTicksPerMs);
 }
 
 // The video that is followed in transport streams.

@@ -15,8 +15,9 @@ class ProgramFrames {
   // An index joins what belongs to one frame, and looks for pictures that need no more than a key frame. Packets are
   // everything that recorders mark as such, private data, too.
   enum Use { kIndex, kPackets };
-  explicit ProgramFrames(const zelvo::InputFile& file, Use use = kIndex, UnwrappedClock clock = {})
-      : use_(use), packets_(file, kMpeg2ProgramStream), clock_(clock) {}
+  // begin: where the maps are looked for.
+  explicit ProgramFrames(const zelvo::InputFile& file, uint64_t begin = 0, Use use = kIndex)
+      : use_(use), packets_(file, kMpeg2ProgramStream, begin) {}
 
   enum Type { kB, kP, kSmartP, kI, kAudio, kPrivate };
   struct Frame {
@@ -39,6 +40,16 @@ class ProgramFrames {
   // False at the end of the file.
   bool Next(Frame* frame);
   void MoveTo(uint64_t position);
+  // To a place behind all that was read.
+  void MoveOn(uint64_t position) {
+    clock_.JumpAhead();
+    MoveTo(position);
+  }
+  // To a key frame of that time.
+  void MoveTo(uint64_t position, uint64_t ms) {
+    clock_ = ClockFrom(ms);
+    MoveTo(position);
+  }
 
   bool IsMakers() const { return is_makers_; }
   bool IsSmart() const { return is_smart_; }

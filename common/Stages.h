@@ -104,6 +104,10 @@ struct ISource {
   virtual int HasFileIndex() = 0;
   // As far as its index tells. Then a time names no place in the file.
   virtual bool IsClockSetBack() { return false; }
+  // False for streams whose pictures are told apart by their time stamps alone. With an index these can be numbered.
+  virtual bool HasNumbers() { return true; }
+  virtual uint32_t GetNumberAt(uint32_t /*time*/, uint32_t* /*number*/) { return MP_E_NOT_SUPPORTED; }
+  virtual uint32_t GetTimeOf(uint32_t /*number*/, uint32_t* /*time*/) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t SetBackPlayStartFrame(_MP_POS_TYPE_ type, uint32_t value) = 0;
   virtual uint32_t GetRefValue(uint8_t*, uint32_t*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetRefValueEx(uint8_t*, uint32_t*) { return MP_E_NOT_SUPPORTED; }
@@ -143,6 +147,8 @@ struct ISplitter {
   virtual uint32_t SetStreamMode(int mode) = 0;
   virtual uint32_t RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user) = 0;
 
+  // After a reset of a file's splitter: about when the next picture is shown, ms. Clocks start over in long recordings.
+  virtual void SetNextTime(uint32_t /*time*/) {}
   // Which decode channel the frame that the pull form of SplitData gave belongs to.
   virtual StageChannel PulledChannel() const { return kChannelVideo; }
   // And its codec, where that may differ from what the source says.

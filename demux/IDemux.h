@@ -128,6 +128,8 @@ uint32_t IDMX_OutputData(void* handle, _IDMX_FRMAE_INFO* frame);
 uint32_t IDMX_SetDecrptKey(void* handle, const uint8_t* key, uint32_t bits, uint32_t type);
 // mode 0 drops the frame being gathered, any other restarts times and frame numbers.
 uint32_t IDMX_Reset(void* handle, uint32_t mode);
+// After a reset: about when, in ms since the first frame, the next one is shown. Clocks start over in long recordings.
+uint32_t IDMX_SetNextTime(void* handle, uint32_t time);
 uint32_t IDMX_DestroyHandle(void* handle);
 
 // A format's parser behind a handle.
@@ -143,4 +145,5 @@ class IDMXBaseInterface {
   virtual uint32_t SetDecrptKey(const uint8_t* key, uint32_t bits, uint32_t type) = 0;
   virtual uint32_t ResetSplit() = 0;
   virtual uint32_t ResetBaseTimeNum() = 0;
+  virtual uint32_t SetNextTime(uint32_t /*time*/) { return 0; }
 };

@@ -225,7 +225,8 @@ ZELVO_API int Zelvo_CloseFile(int port);
 ZELVO_API int Zelvo_GetFileTime(int port);
 /* First and last moment of the recording as packed times, see Zelvo_GetSpecialData. 1, or -1. */
 ZELVO_API int Zelvo_GetFileTimeEx(int port, unsigned int* start, unsigned int* end);
-/* How many pictures it has. */
+/* How many pictures it has. Transport streams and other makers' program streams don't say: -1 before there is an
+ * index. */
 ZELVO_API int Zelvo_GetFileTotalFrames(int port);
 
 /* ---------------------------------------------------------------- Streams */
@@ -355,7 +356,8 @@ ZELVO_API int Zelvo_SetPlayedTimeEx(int port, unsigned int time);
 ZELVO_API int Zelvo_GetPlayedTimeEx(int port);
 /* Seconds since the start. */
 ZELVO_API int Zelvo_GetPlayedTime(int port);
-/* Frames are counted from 0. */
+/* Frames are counted from 0. Transport streams and other makers' program streams don't number theirs: pushed, they
+ * tell 0. */
 ZELVO_API int Zelvo_SetCurrentFrameNum(int port, unsigned int frame);
 ZELVO_API int Zelvo_GetCurrentFrameNum(int port);
 /* Frames played: the current frame number plus 1. */

@@ -490,6 +490,12 @@ uint32_t CIDMXMPEG2Splitter::ResetBaseTimeNum() {
   return 0;
 }
 
+uint32_t CIDMXMPEG2Splitter::SetNextTime(uint32_t time) {
+  const Track* const video = MainVideo();
+  if (video && video->first_time) stamps_.JumpNear((*video->first_time + time) * kStampsPerMs);
+  return 0;
+}
+
 uint32_t CIDMXMPEG2Splitter::DestroyHandle() {
   has_payload_ = false;
   demux_ = nullptr;

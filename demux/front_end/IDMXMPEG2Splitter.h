@@ -24,6 +24,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   uint32_t DestroyHandle() override;
   uint32_t ResetSplit() override;
   uint32_t ResetBaseTimeNum() override;
+  uint32_t SetNextTime(uint32_t time) override;
 
  private:
   struct Identity {

@@ -71,6 +71,11 @@ uint32_t IDMX_Reset(void* handle, uint32_t mode) {
   return mode == 0 ? parser.ResetSplit() : parser.ResetBaseTimeNum();
 }
 
+uint32_t IDMX_SetNextTime(void* handle, uint32_t time) {
+  if (!handle) return kIdmxNoHandle;
+  return static_cast<CIDManager*>(handle)->parser->SetNextTime(time);
+}
+
 uint32_t IDMX_DestroyHandle(void* handle) {
   if (!handle) return kIdmxNoHandle;
   std::unique_ptr<CIDManager> manager(static_cast<CIDManager*>(handle));

@@ -27,6 +27,11 @@ class StampClock {
   }
   // The next stamp may lie anywhere in the recording.
   void Jump() { running_ = false; }
+  // It lies within half a round of this time.
+  void JumpNear(int64_t time) {
+    now_ = time;
+    running_ = started_;
+  }
   void Restart() { started_ = running_ = false; }
 
  private:

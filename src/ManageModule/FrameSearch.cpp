@@ -249,11 +249,6 @@ void FrameSearch::Take(const Picture& picture) {
     return;
   }
   const int32_t distance = aim_.type == MP_POS_RATIO ? 0 : DistanceTo(picture.description);
-  if (options_.may_lack_numbers && aim_.type == MP_POS_FRAME && picture.description.container_frame_number == 0 &&
-      picture.description.time_stamp > 0) {
-    failure_ = MP_E_NOT_SUPPORTED;
-    return;
-  }
   if (!first_time_) {
     first_time_ = picture.description.time_stamp;
     if (distance < 0 && !options_.may_be_later) {

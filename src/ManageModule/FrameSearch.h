@@ -31,7 +31,6 @@ class FrameSearch {
     bool smart = false;             // the file's key frames may depend on an earlier reference frame
     bool read_by_splitter = false;  // a file that its splitter reads: the source only names the frame
     bool may_be_later = false;      // what comes first is shown, though it lies behind the aim
-    bool may_lack_numbers = false;  // the container gives numbers only when the maker's devices wrote it
   };
 
   // show: puts the oldest queued picture on screen.
@@ -39,7 +38,7 @@ class FrameSearch {
               std::function<void()> show);
 
   // MP_E_NOT_FOUND when the right picture went by, or when the first one lies behind the aim;
-  // MP_E_NOT_SUPPORTED when the frames carry no numbers; MP_E_END_OF_DATA when there was no picture.
+  // MP_E_END_OF_DATA when there was no picture.
   uint32_t Run();
   // Shows nothing: only lets splitter and decoder see the first picture and the first sound.
   void ReadBeginning();

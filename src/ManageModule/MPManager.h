@@ -271,8 +271,9 @@ class CMPManager {
   bool MayMove() const;
   uint32_t GetTotalFrameNum(int64_t* total);
   uint32_t GetTotalFrameTime(int64_t* total);
-  bool IsMpegStream();
   uint32_t GetExtent(Extent* extent);
+  uint32_t TimeBehind(const _MP_FRAME_INFO_& frame, uint32_t frames);
+  uint32_t TimeNear(_MP_POS_TYPE_ type, _MP_POS_INFO_ position);
   bool IsFirstFrame(const _MP_FRAME_INFO_& frame);
   bool IsLastFrame(const _MP_FRAME_INFO_& frame);
   uint32_t SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position);
@@ -364,8 +365,6 @@ class CMPManager {
     } pacing;
 
     Shared<bool> moved = false;  // a stream goes on at another place than the picture on screen
-
-    Shared<bool> numbered = true;  // a program or transport stream file whose frames carry numbers
 
     Shared<int> group = -1;
     Shared<bool> group_first = true;  // a member shows its first frame at once

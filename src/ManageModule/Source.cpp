@@ -193,6 +193,19 @@ bool CSource::IsClockSetBack() {
   return module && module->IsClockSetBack();
 }
 
+bool CSource::HasNumbers() {
+  const ModulePtr module = ModuleAt(0);
+  return !module || module->HasNumbers();
+}
+
+uint32_t CSource::GetNumberAt(uint32_t time, uint32_t* number) {
+  return Forward(0, MP_E_NOT_READY, &ISource::GetNumberAt, time, number);
+}
+
+uint32_t CSource::GetTimeOf(uint32_t number, uint32_t* time) {
+  return Forward(0, MP_E_NOT_READY, &ISource::GetTimeOf, number, time);
+}
+
 uint32_t CSource::GetFileIndexInfo(_MP_POS_TYPE_ type, uint32_t value, FILEINDEX_INFO* info, uint32_t channel) {
   return Forward(channel, MP_E_NOT_READY, &ISource::GetFileIndexInfo, type, value, info);
 }

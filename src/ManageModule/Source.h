@@ -42,6 +42,9 @@ class CSource final : public CModuleStage<ISource, SourceSettings>, public ISour
 
   int HasFileIndex();
   bool IsClockSetBack();
+  bool HasNumbers();
+  uint32_t GetNumberAt(uint32_t time, uint32_t* number);
+  uint32_t GetTimeOf(uint32_t number, uint32_t* time);
   // 1 when found; anything else: not.
   uint32_t GetFileIndexInfo(_MP_POS_TYPE_ type, uint32_t value, FILEINDEX_INFO* info, uint32_t channel);
   uint32_t GetKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position, uint32_t channel);

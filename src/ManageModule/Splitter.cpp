@@ -168,6 +168,10 @@ uint32_t CSplitter::SetPreRecordFlag(int on, const _MP_MEDIA_INFO_* info) {
   return first ? first->SetPreRecordFlag(on, info) : MP_OK;
 }
 
+void CSplitter::SetNextTime(uint32_t time) {
+  if (const ModulePtr module = FirstModule()) module->SetNextTime(time);
+}
+
 uint32_t CSplitter::SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra, uint32_t channel) {
   if (channel >= kStageChannels) return MP_E_PARAMETER;
   const ModulePtr module = Keep(channel, [=](SplitterSettings& kept) { kept.channel[channel].aim_kind = kind; });

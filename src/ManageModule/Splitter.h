@@ -74,6 +74,7 @@ class CSplitter final : public CModuleStage<ISplitter, SplitterSettings>, public
   uint32_t SetSkipType(_MP_SKIP_TYPE_ type, int on);
   uint32_t SetDecryptKey(_MP_DECRYPT_KEY_ key, uint32_t channel);
   uint32_t SetPreRecordFlag(int on, const _MP_MEDIA_INFO_* info);
+  void SetNextTime(uint32_t time);
   uint32_t SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra, uint32_t channel);
   uint32_t SetRTPSessionInfo(const _RTP_SESSION_IF_* session, int, const _ZELVOSDK_VEK_MEDIAINFO_EX_* header);
   uint32_t SetStreamMode(int mode);

@@ -75,8 +75,9 @@ uint32_t CMPManager::AimBackwards() {
   ClearBuffer();
   if (SetAimFrameTime(kUpToAim, 0, std::max(frame.time_stamp, 1u) - 1) != MP_OK) return MP_E_NOT_READY;
   const bool by_splitter = IsReadBySplitter();
-  const uint32_t start = by_splitter ? IndexedFrame(frame.frame_number) + kMostOvertaken
-                                     : frame.time_stamp + kMostOvertaken * frame.time_per_frame;
+  const uint32_t start =
+      by_splitter ? IndexedFrame(frame.frame_number) + kMostOvertaken : TimeBehind(frame, kMostOvertaken);
+  if (!by_splitter) splitter_->SetNextTime(start);
   return source_->SetBackPlayStartFrame(by_splitter ? MP_POS_FRAME : MP_POS_TIME, frame.time_stamp > 0 ? start : 0,
                                         kChannelVideo);
 }

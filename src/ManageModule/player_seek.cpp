@@ -45,36 +45,34 @@ uint32_t CMPManager::GetTotalFrameTime(int64_t* total) {
   return MP_OK;
 }
 
-bool CMPManager::IsMpegStream() {
-  const uint32_t format = SystemFormat();
-  return format == kFormatProgramStream || format == kFormatTransportStream;
-}
-
 uint32_t CMPManager::GetExtent(Extent* extent) {
   if (const uint32_t result = GetTotalFrameNum(&extent->frames)) return result;
   if (const uint32_t result = GetTotalFrameTime(&extent->time)) return result;
-  if (!IsMpegStream()) return MP_OK;
-  // Only streams of the maker's devices carry frame numbers; others have 0 on every frame.
+  if (source_->HasNumbers() || extent->time < 1) return MP_OK;
+  extent->source = source_.get();
+  // Nobody has counted the frames yet.
   _MP_FRAME_INFO_ frame = {};
-  if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK && frame.time_stamp > 0) {
-    state_.numbered = frame.absolute_frame_number > 0;
-  }
-  // Nobody has counted the frames of a file whose index the application handed in.
-  if (extent->frames == 1 && frame.time_per_frame > 0) {
-    extent->frames = std::max<int64_t>(extent->time, 0) / frame.time_per_frame + 1;
-  }
-  extent->numbered = state_.numbered || extent->time < 1;
+  constexpr uint32_t kUsual = 40;
+  const bool is_timed = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK && frame.time_per_frame > 0;
+  if (extent->frames == 1) extent->frames = extent->time / (is_timed ? frame.time_per_frame : kUsual) + 1;
   return MP_OK;
+}
+
+// When so many more have been shown.
+uint32_t CMPManager::TimeBehind(const _MP_FRAME_INFO_& frame, uint32_t frames) {
+  Extent extent;
+  const bool is_even = GetExtent(&extent) != MP_OK || extent.IsNumbered();
+  return is_even ? frame.time_stamp + frames * frame.time_per_frame : extent.TimeOf(extent.NumberOf(frame) + frames);
 }
 
 bool CMPManager::IsFirstFrame(const _MP_FRAME_INFO_& frame) {
   Extent extent;
-  return GetExtent(&extent) == MP_OK && extent.NumberOf(frame) == 0;
+  return GetExtent(&extent) == MP_OK && extent.IsFirst(frame);
 }
 
 bool CMPManager::IsLastFrame(const _MP_FRAME_INFO_& frame) {
   Extent extent;
-  return GetExtent(&extent) == MP_OK && int64_t{extent.NumberOf(frame)} >= extent.frames - 1;
+  return GetExtent(&extent) == MP_OK && extent.IsLast(frame);
 }
 
 uint32_t CMPManager::SetPlayPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
@@ -113,7 +111,7 @@ uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
       break;
     case MP_POS_TIME:
       // The time of files that their splitters read is only about right.
-      if (number > 0 && (extent.time < 1 || (number > extent.time && !by_splitter))) return MP_E_PARAMETER;
+      if (number > 0 && (extent.time < 1 || (number > extent.LongestTold() && !by_splitter))) return MP_E_PARAMETER;
       ratio = std::min(number / static_cast<double>(std::max<int64_t>(extent.time, 1)), 1.0);
       aim = {MP_POS_TIME, std::min<uint32_t>(number, INT32_MAX)};  // distances to it are signed
       break;
@@ -127,7 +125,7 @@ uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
   }
   // Where an AVI file has no picture, the one before goes on.
   aim.or_before = SystemFormat() == kFormatAvi;
-  const bool needs_time = aim.type == MP_POS_TIME || (IsMpegStream() && !state_.numbered);
+  const bool needs_time = aim.type == MP_POS_TIME || !source_->HasNumbers();
   const bool is_lost = needs_time && source_->IsClockSetBack();
   if (is_lost && type != MP_POS_RATIO && number > 0) return MP_E_NOT_SUPPORTED;
   if (!has_index || is_lost) {
@@ -135,7 +133,7 @@ uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
     place.ratio = static_cast<float>(ratio);
     return MoveTo(MP_POS_RATIO, place, {});
   }
-  if (aim.type == MP_POS_FRAME && !extent.numbered) aim = {MP_POS_TIME, extent.TimeOf(aim.value)};
+  if (aim.type == MP_POS_FRAME && !extent.IsNumbered()) aim = {MP_POS_TIME, extent.TimeOf(aim.value)};
   if (!IsIndexReady()) return MP_E_END_OF_DATA;
   const uint32_t result = MoveTo(aim.type, Number(aim.value), aim);
   if (result != MP_OK && result != MP_E_ORDER) GoOnFromScreen(false);
@@ -162,7 +160,20 @@ uint32_t CMPManager::PrePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
     decoder_->WaitForKeyFrame(channel);
   }
   ClearBuffer();
+  if (state_.is_file) splitter_->SetNextTime(TimeNear(type, position));
   return MP_OK;
+}
+
+// About when the pictures are shown that follow a position.
+uint32_t CMPManager::TimeNear(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
+  if (type == MP_POS_TIME) return position.number;
+  MP_FRAME_POS key = {};
+  if (type == MP_POS_FRAME) {
+    return source_->GetKeyFramePos(type, position.number, &key, kChannelVideo) == MP_OK ? key.time_stamp : 0;
+  }
+  int64_t total = 0;
+  if (GetTotalFrameTime(&total) != MP_OK || total < 0) return 0;
+  return static_cast<uint32_t>(position.ratio * static_cast<double>(total));
 }
 
 uint32_t CMPManager::PositionSource(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
@@ -221,9 +232,7 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
   options.reverse = IsReverse();
   options.smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
   options.read_by_splitter = IsReadBySplitter();
-  options.may_lack_numbers = IsMpegStream();
   FrameSearch::Aim start = aim;
-  uint32_t refusal = MP_OK;
   for (uint32_t first = UINT32_MAX;;) {
     FrameSearch search(*source_, *splitter_, *decoder_, *renderer_, aim, options, [this] { ShowFrame(); });
     const uint32_t result = search.Run();
@@ -237,13 +246,8 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
       // nothing decodes there, the key frame has to do.
       options.may_be_later = (time && *time >= first) || !GoBeforeKeyFrame(&start);
       first = time.value_or(first);
-    } else if (result == MP_E_NOT_SUPPORTED && std::exchange(state_.numbered, false)) {
-      Extent extent;
-      // Only at the first picture is it unknown that the frames have no numbers: a refusal goes back there.
-      if (GetExtent(&extent) != MP_OK || source_->IsClockSetBack()) refusal = result;
-      start = aim = {MP_POS_TIME, refusal == MP_OK ? extent.TimeOf(aim.value) : 0};
     } else {
-      return refusal != MP_OK ? refusal : result;
+      return result;
     }
     if (PrePosition(start.type, Number(start.value)) != MP_OK) return result;
   }

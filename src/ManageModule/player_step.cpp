@@ -93,7 +93,7 @@ uint32_t CMPManager::FindFrameBack(FrameSearch::Aim* aim) {
 
   if (!IsReverse()) {
     if (IsFirstFrame(frame)) return MP_E_NOT_READY;
-    if (!extent.numbered) {
+    if (!extent.IsNumbered()) {
       *aim = {MP_POS_TIME, frame.time_stamp - 1};
       return MP_OK;
     }
@@ -124,6 +124,6 @@ uint32_t CMPManager::FindFrameBack(FrameSearch::Aim* aim) {
     number = key.frame_number;
   }
   *aim = {MP_POS_FRAME, number};
-  if (!extent.numbered) *aim = {MP_POS_TIME, extent.TimeOf(number)};
+  if (!extent.IsNumbered()) *aim = {MP_POS_TIME, extent.TimeOf(number)};
   return MP_OK;
 }

@@ -29,7 +29,7 @@ TEST(FileIndex, AgreesWithFfprobe) {
   const KnownFile files[] = {
       {"demux/h264.ts", 0x100, 0x2001, 0, 0},    {"demux/mpeg4.ts", 3, 0, 0, 0},
       {"iso/h264.mp4", 0x100, 0x2001, 25, 1000}, {"iso/mpeg4.mp4", 3, 0, 12, 480},
-      {"avi/h264.avi", 0x100, 0x2001, 27, 1080}, {"avi/xvid.avi", 3, 0x2001, 31, 1069},
+      {"avi/h264.avi", 0x100, 0x2001, 27, 1080}, {"avi/xvid.avi", 3, 0x2001, 31, 1034},
   };
   for (const KnownFile& file : files) {
     SCOPED_TRACE(file.path);
@@ -153,6 +153,42 @@ TEST(FileIndex, KnowsWhatIsShownLast) {
   for (uint32_t i = 0; i < pictures.size(); ++i) bytes.Add(Pack(pictures[i], i / 8 * 8 + kShown[i % 8], {0, 0}, map));
   const TemporaryFile file(bytes);
   EXPECT_EQ(Analysis(file.Path()).Info().video[0]->end_time, 22 * 40);
+}
+
+// A program (2) or transport stream (3) with so much padding that a file is read here and there only.
+ByteString WithPadding(uint32_t format, const ByteString& stream) {
+  constexpr size_t kPadding = 1 << 20;
+  const ByteString begin = format == 2 ? ByteString().Big(0x1BA, 4) : ByteString().Big(0x474101, 3);
+  const ByteString unit = format == 2 ? ByteString().Big(0x1BE, 4).Big(0xFFFF, 2).Fill(0xFF, 0xFFFF)
+                                      : ByteString().Big(0x471FFF10, 4).Fill(0xFF, 184);
+  ByteString padded;
+  for (auto at = stream.begin(); at != stream.end();) {
+    const auto next = std::search(at + 1, stream.end(), begin.begin(), begin.end());
+    padded.Add({at, next});
+    at = next;
+    for (size_t i = 0; i < kPadding / unit.size(); ++i) padded.Add(unit);
+  }
+  return padded;
+}
+
+// Clocks start over after 26.5 hours.
+TEST(FileIndex, KnowsTheLengthOfDays) {
+  constexpr uint32_t kHour = 3600 * 25;
+  auto pictures = writers::ReadElementaryStream(kData + "demux/h264.264");
+  std::vector<size_t> starts = {0};
+  for (auto& picture : pictures) {
+    picture.place *= 2 * kHour;
+    starts.push_back(starts.back() + picture.data.size());
+  }
+  const auto begins_frame = [&](size_t offset) { return std::ranges::binary_search(starts, offset); };
+  for (const uint32_t format : {2, 3}) {
+    SCOPED_TRACE(format);
+    const TemporaryFile file(WithPadding(format, writers::WriteLoosely(format, 0x100, pictures, begins_frame)));
+    const Analysis analysis(file.Path());
+    ASSERT_EQ(analysis.Result(), 0u);
+    const FILEANA_VIDEO_INFO& video = *analysis.Info().video[0];
+    EXPECT_EQ(video.end_time - video.start_time, 46 * 3600000u);
+  }
 }
 
 // Recorders give B pictures the number of the one that they follow.

@@ -36,6 +36,7 @@ class ToySource final : public FakeSource {
     return MP_OK;
   }
   int HasFileIndex() override { return is_file && toy_.is.has_index; }
+  bool HasNumbers() override { return toy_.is.numbered; }
   int GetSmartH264orH265Flag() override { return toy_.is.smart; }
 
   uint32_t OutputData(int) override {

@@ -58,6 +58,19 @@ void Interleave(const Video& video, const Sound& sound,
   }
 }
 
+// Fewer pictures a second by night, and none while nothing moves.
+uint32_t Unevenly(uint32_t picture) {
+  constexpr uint32_t kNight = 20, kStill = 35, kPause = 125;
+  const uint32_t since = std::min(picture, kStill) - std::min(picture, kNight);
+  return picture + 4 * since + (picture >= kStill ? kPause : 0);
+}
+
+// A key frame and what follows it every nine hours: the clock has 33 bits, and starts over after 26.5.
+uint32_t OverDays(uint32_t picture) {
+  constexpr uint32_t kGroup = 12, kNineHours = 9 * 3600 * 25;
+  return picture + picture / kGroup * kNineHours;
+}
+
 bool Ends(const std::string& name, const std::string& suffix) {
   return name.size() >= suffix.size() && name.compare(name.size() - suffix.size(), suffix.size(), suffix) == 0;
 }
@@ -197,7 +210,19 @@ size_t ExpectedSound(const std::string& name, bool pushed) {
   throw std::runtime_error("no sound of " + name);
 }
 
+ByteString WriteUnnumbered(const std::string& name, const Video& video) {
+  std::vector<size_t> starts = {0};  // of packets
+  for (const auto& frame : video.frames) starts.push_back(starts.back() + frame.data.size());
+  return writers::WriteLoosely(Ends(name, ".ts") ? 3 : 2, video.codec, video.frames,
+                               [&](size_t offset) { return std::ranges::binary_search(starts, offset); });
+}
+
 writers::ByteString ReadRecording(const std::string& name) {
+  if (name.starts_with("uneven.") || name.starts_with("days.")) {
+    Video video = ReadVideo("open");
+    for (auto& frame : video.frames) frame.place = (name.starts_with("days.") ? OverDays : Unevenly)(frame.place);
+    return WriteUnnumbered(name, video);
+  }
   if (!IsWrittenHere(name)) return writers::ReadFile(kData + name);
   return Record(name, ReadVideo(name.substr(0, name.find('.'))));
 }

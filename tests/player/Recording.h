@@ -48,11 +48,16 @@ struct SoundCut {
 SoundCut ReadSoundCut(std::istream& line, bool pushed);
 
 // A recording of the test data, or one that a recorder would make of a stream there: "VIDEO.own" and "VIDEO.ps" with
-// G.711 sound, or with that of a file "tone.SOUND" as "VIDEO.SOUND.own" and "VIDEO.SOUND.ps".
+// G.711 sound, or with that of a file "tone.SOUND" as "VIDEO.SOUND.own" and "VIDEO.SOUND.ps". As transport and as
+// program stream of others, "uneven.ts" and "uneven.mpg" have pictures at changing rates, "days.ts" and "days.mpg" are
+// longer than a day.
 writers::ByteString ReadRecording(const std::string& name);
 
 // The same of any video.
 writers::ByteString Record(const std::string& name, const Video& video);
+
+// By others than the recorders, as transport stream ("NAME.ts") or program stream.
+writers::ByteString WriteUnnumbered(const std::string& name, const Video& video);
 
 // Of an RTP stream that is stored with each packet behind its length.
 std::vector<writers::ByteString> PacketsOf(const writers::ByteString& stream);

@@ -50,6 +50,11 @@ TEST(Controls, SeeksShowExactlyThatPicture) {
       EXPECT_EQ(recording.OnScreen(), picture) << "by ratio";
     }
     EXPECT_FALSE(Zelvo_SetCurrentFrameNum(port, last + 1));
+    // A slider is dragged to the end, which is told in whole seconds.
+    const unsigned end = static_cast<unsigned>(Zelvo_GetFileTime(port)) * 1000;
+    EXPECT_TRUE(Zelvo_SetPlayedTimeEx(port, end));
+    EXPECT_LE(recording.TimeOf(recording.OnScreen()), end);
+    EXPECT_TRUE(recording.OnScreen() == kLast || recording.TimeOf(recording.OnScreen() + 1) > end);
     // MP4 and AVI take any time.
     if (Zelvo_SetPlayedTimeEx(port, UINT32_MAX)) {
       EXPECT_EQ(recording.OnScreen(), kLast);
@@ -94,12 +99,7 @@ TEST(Controls, AClockThatIsSetBackLeavesSeeksByPlace) {
     SCOPED_TRACE(first_place);
     Video video = Part("plain", 0, KnownRecording::kPictures);
     for (auto& frame : video.frames) frame.place += frame.place < 36 ? first_place : 0;
-    const auto whole = [&, next = size_t{0}, frame = size_t{0}](size_t at) mutable {
-      while (next < at) next += video.frames[frame++].data.size();
-      return next == at;
-    };
-    KnownRecording recording("plain.ts", writers::WriteLoosely(3, video.codec, video.frames, whole),
-                             KnownRecording::Clock::kSteady);
+    KnownRecording recording("plain.ts", WriteUnnumbered("plain.ts", video), KnownRecording::Clock::kSteady);
     const int port = recording.Port();
     ASSERT_EQ(recording.Checksums(), ExpectedPictures("plain"));
     for (int picture = 0; picture <= kLast; ++picture) EXPECT_EQ(recording.TimeOf(picture), 40u * picture);
@@ -114,6 +114,19 @@ TEST(Controls, AClockThatIsSetBackLeavesSeeksByPlace) {
     EXPECT_GE(Zelvo_GetPlayedTimeEx(port), 0);
     EXPECT_TRUE(Zelvo_SetCurrentFrameNum(port, 0));
     EXPECT_EQ(recording.OnScreen(), 0);
+  }
+}
+
+// Some multiplexers stamp a B picture before the key frame that it follows.
+TEST(Controls, NoPictureHasATimeBeforeTheFirst) {
+  Video video = Part("reordered", 0, KnownRecording::kPictures);
+  for (auto& frame : video.frames) frame.place ^= frame.place < 2;
+  for (const char* name : {"early.ts", "early.mpg"}) {
+    SCOPED_TRACE(name);
+    const KnownRecording recording(name, WriteUnnumbered(name, video), KnownRecording::Clock::kSteady);
+    for (int picture = 1; picture <= kLast; ++picture) {
+      EXPECT_LE(recording.TimeOf(picture - 1), recording.TimeOf(picture)) << picture;
+    }
   }
 }
 
@@ -232,7 +245,7 @@ TEST(Controls, SoundGoesOnFromThePictureSought) {
 }
 
 TEST(Controls, AKeptIndexServesAgain) {
-  for (const char* name : {"plain.mp4", "reordered.ts"}) {
+  for (const char* name : {"plain.mp4", "reordered.ts", "uneven.ts", "uneven.mpg", "days.ts"}) {
     SCOPED_TRACE(name);
     KnownRecording recording(name);
     unsigned size = 0;
@@ -241,15 +254,20 @@ TEST(Controls, AKeptIndexServesAgain) {
     ASSERT_TRUE(Zelvo_GetRefValue(recording.Port(), index.data(), &size));
     ASSERT_TRUE(Zelvo_SetCurrentFrameNum(recording.Port(), 30));
 
-    Player again;
-    ASSERT_TRUE(Zelvo_OpenFile(again.Port(), (std::string(TEST_DATA_DIR "/player/") + name).c_str()));
-    ASSERT_TRUE(Zelvo_SetRefValue(again.Port(), index.data(), size));
-    ASSERT_TRUE(Zelvo_Play(again.Port(), nullptr));
-    // A transport stream tells by its second picture whether it counts them.
-    ASSERT_TRUE(WaitFor([&] { return Zelvo_GetPlayedTimeEx(again.Port()) > 0; }));
-    ASSERT_TRUE(Zelvo_Pause(again.Port(), 1));
-    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(again.Port(), 30));
-    EXPECT_EQ(again.Snapshot(), recording.GetPlayer().Snapshot());
+    const writers::TemporaryFile file(ReadRecording(name));
+    for (const bool by_ratio : {false, true}) {
+      Player again;
+      const int port = again.Port();
+      ASSERT_TRUE(Zelvo_OpenFile(port, file.Path()));
+      ASSERT_TRUE(Zelvo_SetRefValue(port, index.data(), size));
+      EXPECT_EQ(Zelvo_GetFileTotalFrames(port), KnownRecording::kPictures);
+      EXPECT_EQ(Zelvo_GetFileTime(port), Zelvo_GetFileTime(recording.Port()));
+      // Before there is a picture.
+      ASSERT_TRUE(Zelvo_Play(port, nullptr) && Zelvo_Pause(port, 1));
+      ASSERT_TRUE(by_ratio ? Zelvo_SetPlayPos(port, 30.5f / kLast) : Zelvo_SetCurrentFrameNum(port, 30));
+      EXPECT_EQ(again.Snapshot(), recording.GetPlayer().Snapshot());
+      EXPECT_EQ(Zelvo_GetCurrentFrameNum(port), 30);
+    }
   }
 }
 

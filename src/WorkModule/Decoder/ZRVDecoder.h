@@ -98,6 +98,7 @@ class CZRVDecoder final : public IDecoder {
     Shared<bool> need_key = true;
     Shared<bool> has_leading = false;  // frames wait for the end of the group
     Shared<bool> has_sequel = false;
+    Shared<bool> ended = false;  // no more came, so far
     Shared<bool> reinitialise = true;
     Shared<bool> broken = false;  // the codec reported damage: nothing that it still gives is shown
     Shared<bool> told_undecodable = false;

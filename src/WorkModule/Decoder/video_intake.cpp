@@ -229,6 +229,7 @@ uint32_t CZRVDecoder::CheckDecPara(VIDEO_DEC_PARA* record) {
   kept = *record;
   kept.interlaced = size.interlaced;
   state_.frame_type = frame.type;
+  state_.ended = false;
   if (frame.video_flags & kSmartStream) state_.smart = true;
   stream_.layered = (frame.video_flags & kLayeredStream) != 0;
   return MP_OK;
@@ -241,9 +242,10 @@ bool CZRVDecoder::Starts(const RENDER_PARA& frame) const {
   const bool went_back =
       IsEarlier(time, before) && (!IsEarlier(stream_.start_time, time) || IsEarlier(time + kMostReordered, before));
   const bool left_out = state_.need_key || state_.mode == kDecodeKeyFrames;
-  // Behind a gap, the pictures that those in front of the key frame refer to have never come.
+  // Of a live stream, or behind the end of another, the pictures between may be missing, and those in front of the key
+  // frame refer to them. A recording has gaps where nothing was recorded.
   const uint32_t longest_step = std::max<uint32_t>(kMostReordered, 2 * stream_.record.frame_interval);
-  const bool has_gap = IsEarlier(before + longest_step, time);
+  const bool has_gap = (state_.ended || (owner_ && owner_->IsLive())) && IsEarlier(before + longest_step, time);
   return frame.type == kFrameI && (state_.frame_type == kNoFrame || left_out || went_back || has_gap);
 }
 

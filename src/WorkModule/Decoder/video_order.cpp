@@ -61,6 +61,7 @@ uint32_t CZRVDecoder::PushRemainData() {
   CMPLock lock(output_mutex_);
   if (OutputData() != MP_OK || ring_.Pending() > 0) return MP_E_END_OF_DATA;
   b_frames_.Finish();
+  state_.ended = true;
   return OutputReordered() ? MP_OK : MP_E_END_OF_DATA;
 }
 

@@ -47,6 +47,60 @@ uint32_t CFileSource::GetFileIndexByFP(Index* index) {
   return MP_OK;
 }
 
+bool CFileSource::HasNumbers() {
+  constexpr uint32_t kNone = 0xFFFFFFFF;
+  std::lock_guard lock(index_mutex_);
+  return static_cast<uint32_t>(description_.video.first_frame) != kNone;
+}
+
+// counted: how many there are, or 0. Where there is no memory for them, they are numbered roughly by their time.
+void CFileSource::NumberPictures(const Index& index, uint32_t counted) try {
+  _MP_VIDEO_DESC_ video;
+  {
+    std::lock_guard lock(index_mutex_);
+    if (description_.is_counted) return;
+    video = description_.video;
+  }
+  if (HasNumbers()) return;
+  std::shared_ptr<PictureNumbers> numbers;
+  if (!IsClockSetBack()) {
+    const PictureNumbers::Extent known = {counted, static_cast<uint32_t>(video.end_time - video.start_time)};
+    numbers = std::make_shared<PictureNumbers>(index, path_, system_format_, video.start_time, known);
+    const PictureNumbers::Extent whole = numbers->Whole();
+    counted = whole.pictures;
+    video.end_time = video.start_time + whole.time;
+  }
+  if (counted == 0) return;
+  video.first_frame = 1;
+  video.last_frame = counted;
+  std::lock_guard lock(index_mutex_);
+  if (index_ != index) return;  // closed meanwhile
+  numbers_ = numbers;
+  // Who asked before still reads the first record.
+  description_.counted_video = video;
+  description_.is_counted = true;
+} catch (const std::bad_alloc&) {
+}
+
+std::shared_ptr<PictureNumbers> CFileSource::Numbers() {
+  std::lock_guard lock(index_mutex_);
+  return numbers_;
+}
+
+uint32_t CFileSource::GetNumberAt(uint32_t time, uint32_t* number) {
+  const auto numbers = Numbers();
+  if (!numbers) return MP_E_NOT_READY;
+  *number = numbers->NumberAt(time);
+  return MP_OK;
+}
+
+uint32_t CFileSource::GetTimeOf(uint32_t number, uint32_t* time) {
+  const auto numbers = Numbers();
+  if (!numbers) return MP_E_NOT_READY;
+  *time = numbers->TimeOf(number);
+  return MP_OK;
+}
+
 uint32_t CFileSource::SeekTo(uint64_t position) {
   CMPLock lock(mutex_);
   if (ZR_Seek(file_, static_cast<int64_t>(position), kSeekStart) != static_cast<int64_t>(position)) {
@@ -310,17 +364,21 @@ uint32_t CFileSource::GetRefValueEx(uint8_t* buffer, uint32_t* size) {
 
 uint32_t CFileSource::SetRefValue(const uint8_t* data, int length) {
   if (!data || length < static_cast<int>(kStoredKeyFrame)) return MP_E_PARAMETER;
-  std::lock_guard lock(index_mutex_);
-  if (index_ || index_state_ == IndexState::kComplete) return MP_E_ORDER;
-  try {
-    auto keys = std::make_shared<KeyFrames>();
-    if (!LoadIndex({data, static_cast<size_t>(length)}, file_size_, keys.get())) return MP_E_PARAMETER;
-    if (system_format_ == kFormatProgramStream) DropReordered(keys.get());
-    index_ = std::move(keys);
-    index_was_kept_ = true;
-  } catch (const std::bad_alloc&) {
-    return MP_E_NO_MEMORY;
+  Index index;
+  {
+    std::lock_guard lock(index_mutex_);
+    if (index_ || index_state_ == IndexState::kComplete) return MP_E_ORDER;
+    try {
+      auto keys = std::make_shared<KeyFrames>();
+      if (!LoadIndex({data, static_cast<size_t>(length)}, file_size_, keys.get())) return MP_E_PARAMETER;
+      if (system_format_ == kFormatProgramStream) DropReordered(keys.get());
+      index = index_ = std::move(keys);
+      index_was_kept_ = true;
+    } catch (const std::bad_alloc&) {
+      return MP_E_NO_MEMORY;
+    }
+    index_state_ = IndexState::kComplete;
   }
-  index_state_ = IndexState::kComplete;
+  NumberPictures(index, 0);
   return MP_OK;
 }

@@ -14,7 +14,6 @@ namespace {
 
 constexpr uint32_t kDefaultBuffer = 0x200000;
 constexpr int kIndexCallback = 1;
-constexpr uint32_t kNotCounted = 0xFFFFFFFF;
 constexpr uint32_t kSmartCoded = 4;
 
 // The file analysis has numbers of its own.
@@ -82,6 +81,7 @@ uint32_t CFileSource::Close() {
     description_ = {};
     index_.reset();
     index_was_kept_ = false;
+    numbers_.reset();
     index_state_ = IndexState::kNone;
   }
   // Waits for the thread that builds the index, which may be calling us.
@@ -199,36 +199,20 @@ void CFileSource::Index_CallBack(void* library, const char* text, void* user) {
 void CFileSource::FileIndex_CallBack(void* library, const char* text) {
   const std::string_view notice = text ? text : "";
   const bool complete = notice == "Index createdone!!";
-  _MP_VIDEO_DESC_ counted;
-  bool count = false;
   {
     std::lock_guard lock(index_mutex_);
     if (library != analysis_) return;  // closed meanwhile
-    counted = description_.video;
-    count = complete && !description_.is_counted && static_cast<uint32_t>(counted.first_frame) == kNotCounted &&
-            static_cast<uint32_t>(counted.last_frame) == kNotCounted;
-  }
-  if (count) {
-    uint32_t number[4] = {kNotCounted, 0, kNotCounted, 0};
-    FILEOP_GetFrameNum(library, &number[0], &number[1], &number[2], &number[3]);
-    counted.first_frame = uint64_t{number[1]} << 32 | number[0];
-    counted.last_frame = uint64_t{number[3]} << 32 | number[2];
-  }
-  {
-    std::lock_guard lock(index_mutex_);
-    if (library != analysis_) return;
-    if (count) {
-      // Who asked before still reads the first record.
-      description_.counted_video = counted;
-      description_.is_counted = true;
-    }
     index_state_ = complete                     ? IndexState::kComplete
                    : notice == "Index revise!!" ? IndexState::kRevised
                                                 : IndexState::kNone;
   }
   // Copied here already, so that the first seek needn't wait for it.
   Index index;
-  if (complete) GetFileIndexByFP(&index);
+  if (complete && GetFileIndexByFP(&index) == MP_OK) {
+    uint32_t first[2] = {}, last[2] = {};
+    FILEOP_GetFrameNum(library, &first[0], &first[1], &last[0], &last[1]);
+    NumberPictures(index, last[0]);
+  }
   TellIndex(complete ? MP_OK : MP_E_END_OF_DATA);
 }
 

@@ -12,6 +12,7 @@
 #include "common/Stages.h"
 #include "src/WorkModule/Source/BufferDelivery.h"
 #include "src/WorkModule/Source/KeyFrameIndex.h"
+#include "src/WorkModule/Source/PictureNumbers.h"
 #include "src/WorkModule/Source/SmartStarts.h"
 
 // The source of a recorded file. It hands the splitter the file's bytes, or, where the splitter reads the file
@@ -53,6 +54,9 @@ class CFileSource final : public ISource {
   uint32_t RegisterFileIndexCB(MP_FileIndexCB function, void* user) override;
   int HasFileIndex() override;
   bool IsClockSetBack() override;
+  bool HasNumbers() override;
+  uint32_t GetNumberAt(uint32_t time, uint32_t* number) override;
+  uint32_t GetTimeOf(uint32_t number, uint32_t* time) override;
   uint32_t GetFileIndexInfo(_MP_POS_TYPE_ type, uint32_t value, FILEINDEX_INFO* info) override;
   uint32_t GetKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position) override;
   uint32_t GetNextKeyFramePos(_MP_POS_TYPE_ type, uint32_t value, MP_FRAME_POS* position) override;
@@ -101,6 +105,8 @@ class CFileSource final : public ISource {
     return description_.is_counted ? description_.counted_video : description_.video;
   }
   uint32_t GetFileIndexByFP(Index* index);
+  void NumberPictures(const Index& index, uint32_t counted);
+  std::shared_ptr<PictureNumbers> Numbers();
   uint32_t FindForQuestion(_MP_POS_TYPE_ type, uint32_t value, const void* result, Index* index, size_t* key);
   uint32_t ExportIndex(uint32_t record_size, uint8_t* buffer, uint32_t* size);
 
@@ -148,6 +154,7 @@ class CFileSource final : public ISource {
   IndexState index_state_ = IndexState::kNone;
   Index index_;
   bool index_was_kept_ = false;  // by the application
+  std::shared_ptr<PictureNumbers> numbers_;
   MP_FileIndexCB file_index_ = nullptr;
   void* file_index_user_ = nullptr;
 };

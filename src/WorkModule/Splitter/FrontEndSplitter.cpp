@@ -209,6 +209,10 @@ uint32_t CFrontEndSplitter::SetAimFrameTime(uint32_t kind, uint32_t, uint32_t) {
   return MP_OK;
 }
 
+void CFrontEndSplitter::SetNextTime(uint32_t time) {
+  if (front_end_) IDMX_SetNextTime(front_end_, time);
+}
+
 uint32_t CFrontEndSplitter::ResetSplit() {
   is_file_ ? stamps_.Jump() : stamps_.Restart();
   frame_ = {};

@@ -20,6 +20,7 @@ class CFrontEndSplitter : public CBaseSplitter {
   uint32_t PulledCodec() const override { return frame_.codec; }
   uint32_t SetStreamMode(int mode) override;
   uint32_t SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra) override;
+  void SetNextTime(uint32_t time) override;
   int32_t SoundStart() const override { return sound_start_; }
   uint32_t OutputFrameData() override;
   uint32_t OutPutLastFrame() override;

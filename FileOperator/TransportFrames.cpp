@@ -1,0 +1,54 @@
+#include "FileOperator/TransportFrames.h"
+
+void TransportFrames::MoveOn(uint64_t position) {
+  packets_.MoveTo(position);
+  video_.Jump();
+  clock_.JumpAhead();
+}
+
+void TransportFrames::MoveTo(uint64_t position, uint64_t ms) {
+  clock_ = ClockFrom(ms);
+  MoveOn(position);
+}
+
+bool TransportFrames::Next(Frame* frame) {
+  for (MainVideo::Frame found;;) {
+    if (!video_.Next(&found)) {
+      if (ReadVideo()) continue;
+      if (!video_.Last(&found)) return false;
+    }
+    if (Type(found, frame)) return true;
+  }
+}
+
+// One more payload.
+bool TransportFrames::ReadVideo() {
+  time_before_ = device_time_;
+  for (MpegPackets::Packet packet; packets_.Next(&packet);) {
+    if (!packet.payload) {
+      const bool is_association = (packet.data[1] & 0x1F) == 0 && packet.data[2] == 0;
+      if (is_association) tables_ = std::min(tables_, packet.position);
+      continue;
+    }
+    const uint32_t codec = CodecOfStreamType(packet.payload->stream_type);
+    if (!IsTransportVideo(codec)) {
+      has_audio_ |= codec != kCodecNone && !IsVideoCodec(codec);
+      continue;
+    }
+    if (packet.payload->maker) device_time_ = packet.payload->maker->program->maker.device.time;
+    video_.Take(*packet.payload, {packet.position, packet.End()});
+    return true;
+  }
+  return false;
+}
+
+// False when it is no frame.
+bool TransportFrames::Type(const MainVideo::Frame& found, Frame* frame) {
+  VIDEO_CODEC_INFO info = {};
+  _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(found.codec, found.data.data(),
+                                                static_cast<uint32_t>(found.data.size()), &info);
+  if (info.frame_type != kFrameI && info.frame_type != kFrameP && info.frame_type != kFrameB) return false;
+  const uint64_t time = clock_.Take(found.pts) + (info.frame_type == kFrameB ? kFrameInterval : 0);
+  *frame = {found.position, found.end, info.frame_type, time, info, time_before_};
+  return true;
+}
