@@ -127,6 +127,10 @@ uint32_t CIDMXRTPSplitter::InputData(uint8_t* data, uint32_t length, uint32_t* r
     const uint64_t packet = uint64_t{in.U32Le()} + sizeof(uint32_t);
     const auto size = static_cast<uint32_t>(std::min<uint64_t>(packet, *remaining));
     RTP_DEMUX_PROCESS_PARAM param = {at, size, 0, nullptr};
+    if (IsRepeated({at, size})) {
+      *remaining -= size;
+      continue;
+    }
     packet_result_ = 0;
     packet_waits_ = false;
     RTPDemux_Process(&param, demux_);
@@ -136,9 +140,15 @@ uint32_t CIDMXRTPSplitter::InputData(uint8_t* data, uint32_t length, uint32_t* r
     }
     if (param.remaining == size) return kIdmxMoreData;
     *remaining -= size - param.remaining;
+    if (size >= last_packet_.size()) std::copy_n(at, last_packet_.size(), last_packet_.begin());
     if (packet_result_ != 0 || finished_) return packet_result_;
   }
   return kIdmxMoreData;
+}
+
+// Some networks deliver a packet twice.
+bool CIDMXRTPSplitter::IsRepeated(std::span<const uint8_t> packet) const {
+  return packet.size() > last_packet_.size() && std::ranges::equal(packet.first(last_packet_.size()), last_packet_);
 }
 
 void CIDMXRTPSplitter::ProcessPayload(const _RTP_DEMUX_OUTPUT_& payload) {
@@ -415,6 +425,7 @@ CIDMXRTPSplitter::Track& CIDMXRTPSplitter::TrackOf(uint32_t ssrc) {
 uint32_t CIDMXRTPSplitter::ResetSplit() {
   for (Track& track : tracks_) track.video.Clear();
   audio_.Clear();
+  last_packet_ = {};
   finished_ = false;
   return 0;
 }

@@ -62,6 +62,7 @@ class CIDMXRTPSplitter : public CIDMXParser {
 
   uint32_t TakeHeader(std::span<const uint8_t> data);
   uint32_t InitDemux();
+  bool IsRepeated(std::span<const uint8_t> packet) const;
   void ProcessPayload(const _RTP_DEMUX_OUTPUT_& payload);
   uint32_t ProcessVideoPayload(const _RTP_DEMUX_OUTPUT_& payload);
   uint32_t ProcessAudioPayload(const _RTP_DEMUX_OUTPUT_& payload);
@@ -92,6 +93,7 @@ class CIDMXRTPSplitter : public CIDMXParser {
 
   Assembly audio_;
   Assembly private_;
+  std::array<uint8_t, 16> last_packet_ = {};  // its length and header, which has its number and its time
   // Of the packet that is being taken apart.
   uint32_t packet_result_ = 0;
   bool packet_waits_ = false;  // it begins another frame, and is given again

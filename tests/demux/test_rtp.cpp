@@ -84,6 +84,21 @@ TEST_P(RtpVideo, TakesPaddingOff) {
   EXPECT_EQ(front.Frames(), plain.Frames());
 }
 
+TEST_P(RtpVideo, PassesOverAPacketThatComesTwice) {
+  const Sent& sent = GetParam();
+  const ByteString packets = writers::ReadFile(kData + sent.packets);
+  ByteString doubled;
+  for (zelvo::ByteReader in(packets); in.Left() > 0;) {
+    const uint32_t length = in.U32Le();
+    const ByteString packet = ByteString().Little(length, 4).Add(in.Take(length));
+    doubled.Add(packet).Add(packet);
+  }
+  FrontEnd once(kFormatRtp), twice(kFormatRtp);
+  once.Push(Session({.system_format = 4, .video_codec = sent.codec}, sent.packets));
+  twice.Push(Session({.system_format = 4, .video_codec = sent.codec}).Add(doubled));
+  EXPECT_EQ(twice.Frames(), once.Frames());
+}
+
 INSTANTIATE_TEST_SUITE_P(Ffmpeg, RtpVideo,
                          testing::Values(Sent{"h264.rtp", "h264.264", kCodecH264},
                                          Sent{"hevc.rtp", "hevc.265", kCodecHevc},
