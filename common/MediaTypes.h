@@ -116,6 +116,7 @@ struct RENDER_PARA {
   float play_speed;
   uint32_t stream_index;    // 1: the second video stream
   uint32_t time_attribute;  // travels with the stream's device time
+  int64_t arrived;          // by ZR_GetTickCount: when the player was given the last byte of a pushed picture
   // Null, or during the call that hands a picture to the renderer the block that holds it from its first byte. The
   // caller needs it no more: the renderer may keep it instead of a copy, and leave another in its place.
   GrowingBuffer* block;

@@ -85,6 +85,7 @@ uint32_t CDecoder::Close() {
 }
 
 uint32_t CDecoder::InputFrame(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info) {
+  if (channel == kChannelVideo && info) static_cast<VIDEO_DEC_PARA*>(info)->frame.arrived = arrival_;
   return interleaver_.Hold(channel, codec, data, length, info) ? uint32_t{MP_OK}
                                                                : Decode(codec, channel, data, length, info);
 }

@@ -51,6 +51,8 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
 
   // Push path
   uint32_t InputFrame(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info);
+  // When the pictures that follow came, for RENDER_PARA::arrived.
+  void SetArrival(int64_t time) { arrival_ = time; }
   Interleaver& GetInterleaver() { return interleaver_; }
   // Decodes the next frame that the interleaver holds.
   uint32_t PushHeldFrame();
@@ -109,5 +111,6 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   Pins<CDecoderInput> inputs_;
   Pins<CDecoderOutput> outputs_;
   Interleaver interleaver_;
+  int64_t arrival_ = 0;
   std::array<std::atomic<bool>, kStageChannels> told_unknown_ = {};  // since the channel last had a module
 };

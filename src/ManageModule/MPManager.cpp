@@ -99,7 +99,7 @@ uint32_t CMPManager::TryOpenStream(const _MP_STREAM_DATA_* header) {
     // The splitter would read the new stream by the tables and the header of the old one.
     splitter_->ResetModule(kChannelVideo);
     if (key_.key) splitter_->SetDecryptKey(key_, kChannelVideo);
-    state_.pacing = {};
+    state_.reserve.Restart();
   }
   state_.channel_count = channels;
   state_.is_file = false;

@@ -11,7 +11,9 @@
 #include "common/MediaHeader.h"
 #include "common/MediaTypes.h"
 #include "common/Shared.h"
+#include "src/ManageModule/DisplayClock.h"
 #include "src/ManageModule/FrameSearch.h"
+#include "src/ManageModule/LiveReserve.h"
 
 class CDecoder;
 class CHandleMutex;
@@ -180,7 +182,6 @@ class CMPManager {
   class DisplayHold;
   class Still;
   class WorkMark;
-  struct DisplayClock;
   struct Extent;
 
   // Opening and closing
@@ -236,15 +237,15 @@ class CMPManager {
   void MDisplayByTimeThread();
   void DisplayTimerThread();
   void DisplayByTime(DisplayClock& clock, uint64_t seen);
-  void VideoPlay(int64_t distance, int64_t elapsed, uint32_t time_stamp, bool with_sound, uint64_t seen);
-  void VideoLate(uint32_t time_stamp, uint64_t seen);
+  DisplayClock::Mode DisplayMode();
+  void VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool with_sound, uint64_t seen);
+  void VideoLate(const DisplayClock::Turn& turn, uint64_t seen);
   void AudioPlay(DisplayClock& clock, bool alone);
   void PlayGroupSound(DisplayClock& clock, uint32_t time_stamp, bool is_due);
   uint32_t DisplayOneFrame(uint32_t channel);
   uint32_t ShowFrame();
   int ReorderDelay();
-  int Latency();
-  void SteerLatency(const _MP_FRAME_INFO_& frame);
+  void SteerLatency();
   void ThrowOneFrame(uint32_t channel);
   void RefreshPicture();
   void RefreshWhenDue();
@@ -265,7 +266,7 @@ class CMPManager {
   void SetSession(const _RTP_SESSION_IF_& session);
   uint32_t InputSession(const _MP_STREAM_DATA_& data);
   void PaceLiveStream(const uint8_t* data, uint32_t length);
-  void SourceDataInterval(int64_t stamp, int stamps_per_ms);
+  void SourceDataInterval(int64_t stamp, uint32_t stamps_per_ms);
 
   // Position
   bool MayMove() const;
@@ -335,7 +336,7 @@ class CMPManager {
     Shared<uint32_t> last_result = MP_OK;
 
     Shared<int> speed = 1;            // 1 to 16, -2 to -16 for a half to a sixteenth
-    Shared<float> play_speed = 1.0f;  // the same as a factor; a little above 1 while a live stream catches up
+    Shared<float> play_speed = 1.0f;  // the same as a factor
     Shared<uint32_t> time_per_frame = 40;
     Shared<uint32_t> display_interval = 40;
     _MP_TIMER_ timer_type = 1;
@@ -347,22 +348,9 @@ class CMPManager {
     Shared<uint32_t> decode_engine = 0;
     long display_type = 1;
 
-    Shared<bool> rebase = true;  // the next frame starts the display clock again
-    Shared<uint32_t> clock_offset = 0;
-    Shared<uint32_t> last_shown = 0;
+    Shared<bool> rebase = true;       // the next frame starts the display clock again
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
-    Shared<int> latency = 50;         // ms between arrival and display; -1: shown at once
-    Shared<uint32_t> latency_frames = 6;
-
-    // How far a live stream runs ahead of real time.
-    struct Pacing {
-      Shared<int> stamps_per_ms = 0;  // 0: no time stamp was seen
-      Shared<uint32_t> arrived = 0;   // the latest one, as the container counts
-      int64_t last_clock = 0;
-      Shared<int> lag = 0;
-      Shared<bool> steady = false;
-      Shared<uint32_t> shown = 0;
-    } pacing;
+    LiveReserve reserve;
 
     Shared<bool> moved = false;  // a stream goes on at another place than the picture on screen
 

@@ -135,6 +135,7 @@ class CRenderer final : public CModuleStage<IRenderer, RendererSettings>, public
   uint32_t GetStreamAdditionalInfo(uint32_t type, uint8_t* buffer, uint32_t* size, uint32_t channel);
   uint32_t GetLastKeyTimeStamp(uint32_t* time_stamp, uint32_t channel);
   uint32_t GetTimeStamp(uint32_t& time_stamp, uint32_t channel);
+  uint32_t GetArrival(int64_t& time, uint32_t channel);
   uint32_t GetCurrentFrameSpeed(float& speed, uint32_t channel);
   uint32_t GetSystemTime(_MP_SYSTEM_TIME_& time, uint32_t channel);
   uint32_t GetPictureData(_MP_PICDATA_INFO_* info, int region, uint32_t channel);

@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "ZR_CrossPlatformLib/ZR_Timer.h"
+
 namespace {
 
 constexpr uint32_t kDefaultBufferSize = 0x200000;
@@ -89,6 +91,12 @@ CCycleBuf* CSource::GetCycleBuf(uint32_t channel) {
     }
   }
   return buffer.get();
+}
+
+int64_t CSource::GetArrival() {
+  std::lock_guard lock(buffers_mutex_);
+  const int64_t arrival = buffers_[0] ? buffers_[0]->GetArrival() : 0;
+  return arrival ? arrival : ZR_GetTickCount();
 }
 
 uint32_t CSource::SetBufferValue(_MP_BUFFER_ kind, uint32_t value, uint32_t channel) {

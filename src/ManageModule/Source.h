@@ -70,6 +70,8 @@ class CSource final : public CModuleStage<ISource, SourceSettings>, public ISour
   CBaseOutput* GetOutput(int index) override { return PinAt(outputs_, index); }
   void* GetPlayHandle() override { return player_ ? player_->GetPlayHandle() : nullptr; }
   CCycleBuf* GetCycleBuf(uint32_t channel) override;
+  // When the application pushed what was read last, by ZR_GetTickCount.
+  int64_t GetArrival();
 
  private:
   template <class Create>

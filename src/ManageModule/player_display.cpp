@@ -1,8 +1,8 @@
 #include <algorithm>
-#include <cmath>
 #include <new>
 
 #include "src/ManageModule/Decoder.h"
+#include "src/ManageModule/DisplayClock.h"
 #include "src/ManageModule/Renderer.h"
 #include "src/ManageModule/player_locks.h"
 
@@ -10,30 +10,8 @@ namespace {
 
 constexpr int kUntilChange = 1000;     // ms; whoever changes something that counts wakes the thread
 constexpr int kRefreshInterval = 500;  // ms; a window may lose its picture without telling
-constexpr int kTolerance = 14;         // ms; a frame is on time within it
-constexpr int64_t kLongestStep = 17000;
-constexpr int64_t kStarved = 500;  // ms without a picture to show
-constexpr int kStartLatency = 50;
-constexpr int64_t kSoundAhead = 120;   // ms of sound that the device has in stock
-constexpr int64_t kLateSound = 100;    // ms; later sound is cut
-constexpr int64_t kEarlySound = 60;    // ms; earlier sound waits for the device to fall silent
-constexpr int64_t kOtherClock = 3000;  // ms; sound so far from its time doesn't follow the pictures' clock
-
-int64_t ToMs(double value) {
-  return static_cast<int64_t>(std::clamp(value, -1e15, 1e15));
-}
 
 }  // namespace
-
-// The clock of the display thread: at start it showed clock_offset.
-struct CMPManager::DisplayClock {
-  int64_t start = 0;
-  bool reverse = false;
-  int64_t sound_end = 0;      // until then the sound device has something to play; 0: nothing was played since start
-  int64_t longest_sound = 0;  // of the frames played, in ms
-  int64_t idle_since = 0;     // there is no picture to show; 0 while there are some
-  bool held_back = false;     // there are pictures, but the application hasn't pushed their sound yet
-};
 
 bool CMPManager::MayShow() const {
   const MP_STATUS status = state_.status;
@@ -126,118 +104,67 @@ void CMPManager::MDisplayByTimeThread() {
 void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   const bool with_sound = state_.sound_on && state_.audio_clock;
   // Before the time is read: a seek that ends in between must not start the clock with a picture of the old place.
-  bool rebase = state_.rebase;
-  if (rebase) state_.rebase = false;
-  uint32_t video = 0;
-  const uint32_t waiting = renderer_->GetTimeStamp(video, kChannelVideo);
-  const int64_t now = ZR_GetTickCount();
-  if (rebase && (waiting != MP_OK || state_.latency == -1)) state_.rebase = true;
+  if (state_.rebase) {
+    state_.rebase = false;
+    clock.Restart();
+  }
+  DisplayClock::Picture next = {};
+  const uint32_t waiting = renderer_->GetTimeStamp(next.time, kChannelVideo);
   if (waiting != MP_OK) {
-    if (clock.idle_since == 0) clock.idle_since = now;
-    if (IsFileLike() && state_.last_result == MP_E_NEED_MORE_DATA && !decoder_->GetInterleaver().IsEmpty()) {
-      clock.held_back = true;
-    }
-    const float speed = state_.play_speed;
-    if (IsLive() && speed > 1.0f && speed < 2.0f) {
-      // It has caught up.
-      state_.play_speed = 1.0f;
-      state_.latency = kStartLatency;
-      state_.rebase = true;
-    }
+    clock.Idle(ZR_GetTickCount(), IsFileLike() && state_.last_result == MP_E_NEED_MORE_DATA);
     const uint32_t decode_type = state_.decode_type;
     // The first picture of all may still be in its decoder.
     const bool sound_only = (waiting != MP_E_NO_ROOM && IsDecoderEmpty()) || decode_type == 1 || decode_type == 3;
     if (with_sound) AudioPlay(clock, sound_only);
     // At the end only a seek, or more of a stream, brings pictures.
-    return wakeup_.Sleep(at_end_ ? 50 : speed < 2.0f ? 5 : 1, seen);
+    return wakeup_.Sleep(at_end_ ? 50 : state_.play_speed < 2.0f ? 5 : 1, seen);
   }
-  // A recording goes on where its data stopped coming. To catch up would leave pictures out.
-  const int64_t idle_since = std::exchange(clock.idle_since, 0);
-  const bool is_starved = idle_since > 0 && now - idle_since > kStarved && clock.sound_end <= now;
-  const bool came_late = std::exchange(clock.held_back, false) &&
-                         now - clock.start - static_cast<int32_t>(video - state_.clock_offset) > kTolerance;
-  if ((is_starved && !IsLive()) || came_late) rebase = true;
-  if (state_.latency == -1) {
-    DisplayOneFrame(kChannelVideo);
-    if (with_sound) AudioPlay(clock, true);
-    return wakeup_.Sleep(1, seen);
-  }
-
-  const bool reverse = state_.status == MP_STATUS_REVERSE;
-  if (rebase || reverse != clock.reverse) {
-    clock.reverse = reverse;
-    if (!IsLive()) state_.latency = 0;
-    state_.clock_offset = state_.last_shown = video;
-    clock.start = now;
-    clock.sound_end = 0;
-    if (state_.latency == 0) DisplayOneFrame(kChannelVideo);
-  } else {
-    int64_t distance = static_cast<int32_t>(video - state_.clock_offset);
-    int64_t step = static_cast<int32_t>(video - state_.last_shown);
-    if (reverse) {
-      distance = -distance;
-      step = -step;
-    }
-    if (distance < 0 || step < 0 || step > kLongestStep) {
-      state_.latency = kStartLatency;
-      state_.rebase = true;
-      return wakeup_.Sleep(1, seen);
-    }
-    VideoPlay(distance, now - clock.start, video, with_sound, seen);
-  }
+  VideoPlay(clock, next, with_sound, seen);
   if (with_sound) AudioPlay(clock, false);
 }
 
-// distance: from the clock's offset to the frame.
-void CMPManager::VideoPlay(int64_t distance, int64_t elapsed, uint32_t time_stamp, bool with_sound, uint64_t seen) {
-  _MP_FRAME_INFO_ frame = {};
-  renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
-  double speed = state_.play_speed;
-  // Key frames alone wait behind fast play of a stream.
-  if (IsThinnedOut(frame, frame.play_speed) && speed <= 1.0 && state_.status != MP_STATUS_REVERSE) {
-    speed = frame.play_speed;
-    state_.rebase = true;
-  }
-  const int64_t early = ToMs(static_cast<double>(distance + Latency()) / speed) - elapsed;
-  if (early > 0) {
-    // Sound needs its turn every few milliseconds.
-    const int64_t longest = with_sound ? 5 : early > 1000 ? 100 : 50;
-    wakeup_.Sleep(static_cast<int>(std::min(early, longest)), seen);
-  } else if (early >= -kTolerance) {
-    DisplayOneFrame(kChannelVideo);
-    state_.last_shown = time_stamp;
-  } else {
-    VideoLate(time_stamp, seen);
-  }
+DisplayClock::Mode CMPManager::DisplayMode() {
+  const bool live = IsLive() && state_.status != MP_STATUS_REVERSE;
+  return {.live = live,
+          .reverse = state_.status == MP_STATUS_REVERSE,
+          .speed = state_.play_speed,
+          .reserve = live ? state_.reserve.Ms(ReorderDelay()) : 0};
 }
 
-void CMPManager::VideoLate(uint32_t time_stamp, uint64_t seen) {
-  const uint32_t waiting = WaitingFrames(kChannelVideo);
-  if (IsLive()) {
-    if (waiting < 2 || state_.decode_engine == 1) {
-      DisplayOneFrame(kChannelVideo);
-      state_.last_shown = time_stamp;
-    } else {
-      for (uint32_t i = 2; i <= std::min(waiting, 4u); ++i) ThrowOneFrame(kChannelVideo);
-    }
-    return;
+void CMPManager::VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool with_sound, uint64_t seen) {
+  DisplayClock::Mode mode = DisplayMode();
+  _MP_FRAME_INFO_ frame = {};
+  renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
+  // Key frames alone wait behind fast play of a stream.
+  const bool has_own_speed = IsThinnedOut(frame, frame.play_speed) && mode.speed <= 1.0 && !mode.reverse;
+  if (has_own_speed) mode.speed = frame.play_speed;
+  next.waiting = WaitingFrames(kChannelVideo);
+  renderer_->GetArrival(next.arrived, kChannelVideo);
+  const DisplayClock::Turn turn = clock.JudgePicture(next, mode, ZR_GetTickCount());
+  if (has_own_speed) clock.Restart();
+  if (IsLive() && state_.reserve.Ms() == LiveReserve::kNone) {
+    DisplayOneFrame(kChannelVideo);
+    return wakeup_.Sleep(1, seen);
   }
-  struct Drop {
-    float speed;
-    uint32_t waiting;
-    int nap;  // gives the decoder time to fill the queue
-  };
-  constexpr Drop kDrops[] = {{1, 2, 1}, {2, 3, 1}, {4, 5, 2}, {8, 7, 3}, {16, 9, 4}};
+  if (turn.wait > 0) {
+    // Sound needs its turn every few milliseconds.
+    const int64_t longest = with_sound ? 5 : turn.wait > 1000 ? 100 : 50;
+    return wakeup_.Sleep(static_cast<int>(std::min(turn.wait, longest)), seen);
+  }
+  if (turn.left_out > 0) return VideoLate(turn, seen);
+  DisplayOneFrame(kChannelVideo);
+}
+
+void CMPManager::VideoLate(const DisplayClock::Turn& turn, uint64_t seen) {
   // Whoever holds the display meanwhile gets a picture in the place of those that are dropped.
   CMPLock lock(display_lock_);
   if (!MayShow()) return;
-  for (const Drop& drop : kDrops) {
-    if (state_.play_speed < drop.speed || waiting < drop.waiting) break;
+  for (uint32_t i = 0; i < turn.left_out; ++i) {
     ThrowOneFrame(kChannelVideo);
-    wakeup_.Sleep(drop.nap, seen);
+    // Gives the decoder time to fill the queue.
+    if (!IsLive()) wakeup_.Sleep(std::max(1, static_cast<int>(i)), seen);
   }
-  ShowFrame();
-  state_.last_shown = time_stamp;
+  if (turn.show) ShowFrame();
 }
 
 // Gives the sound device what is due, and then some more: it plays without a gap what it gets in time, so only the
@@ -245,42 +172,26 @@ void CMPManager::VideoLate(uint32_t time_stamp, uint64_t seen) {
 //
 // alone: no picture starts the clock.
 void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
+  const DisplayClock::Mode mode = DisplayMode();
   uint32_t stamp;
-  for (bool rebase = state_.rebase; MayShow() && display_run_ && renderer_->GetTimeStamp(stamp, kChannelAudio) == MP_OK;
-       rebase = state_.rebase) {
-    if (state_.status == MP_STATUS_REVERSE) return ThrowOneFrame(kChannelAudio);
-    const int64_t now = ZR_GetTickCount();
-    // Sound that has no room keeps the pictures behind it from being read.
-    const bool blocked = state_.last_result == MP_E_SOUND_PENDING;
-    const uint32_t time = stamp + static_cast<uint32_t>(state_.sound_start);
-    if (state_.rebase) {
-      if (!rebase || (!alone && !blocked)) return;
-      state_.rebase = false;
-      state_.clock_offset = state_.last_shown = time;
-      clock.start = now;
-      clock.sound_end = 0;
-    }
-    const int64_t distance = static_cast<int32_t>(time - state_.clock_offset);
-    const int64_t due = clock.start + ToMs(static_cast<double>(distance + Latency()) / state_.play_speed);
-    // Time stamps don't tell what the device has left: they have gaps, and it has a clock of its own.
+  while (MayShow() && display_run_ && renderer_->GetTimeStamp(stamp, kChannelAudio) == MP_OK) {
+    if (mode.reverse) return ThrowOneFrame(kChannelAudio);
+    // A seek has ended since the pass began.
+    if (state_.rebase) return;
     const int64_t stock = renderer_->GetSoundStock();
-    const int64_t late = now + stock - due;
-    // Live sound that is sent in long frames is always late by one of them. It plays as long as it doesn't pile up.
-    const bool is_fresh = IsLive() && stock <= std::max(kLateSound, clock.longest_sound);
-    // All that follows is as late as the first frame.
-    if (late > (clock.sound_end == 0 ? kTolerance : kLateSound) && late < kOtherClock && !is_fresh) {
+    const DisplayClock::Sound sound = {.time = stamp + static_cast<uint32_t>(state_.sound_start),
+                                       .stock = stock,
+                                       .is_alone = alone,
+                                       .is_in_way = state_.last_result == MP_E_SOUND_PENDING};
+    const DisplayClock::SoundTurn turn = clock.JudgeSound(sound, mode, ZR_GetTickCount());
+    if (turn.act == DisplayClock::SoundTurn::kWait) return;
+    if (turn.act == DisplayClock::SoundTurn::kCut) {
       CMPLock lock(display_lock_);
-      if (MayShow()) renderer_->ThrowSound(static_cast<uint32_t>(late));
+      if (MayShow()) renderer_->ThrowSound(turn.ms);
       continue;
     }
-    const int64_t early = due - now;
-    const bool follows_on = stock > 0 && -late <= kEarlySound;
-    if (early > (follows_on ? kSoundAhead : 0) && !(blocked && (follows_on || early > kOtherClock))) return;
-
     DisplayOneFrame(kChannelAudio);
-    const int64_t new_stock = renderer_->GetSoundStock();
-    clock.longest_sound = std::max(clock.longest_sound, new_stock - stock);
-    clock.sound_end = now + new_stock;
+    clock.Played(stock, renderer_->GetSoundStock(), ZR_GetTickCount());
     uint32_t next = 0;
     if (renderer_->GetTimeStamp(next, kChannelAudio) == MP_OK && next == stamp) return;  // the device has enough
   }
@@ -295,12 +206,10 @@ void CMPManager::PlayGroupSound(DisplayClock& clock, uint32_t time_stamp, bool i
   const int64_t now = ZR_GetTickCount();
   if (is_due) {
     state_.rebase = false;
-    state_.clock_offset = state_.last_shown = time_stamp;
-    clock.start = now;
+    clock.Follow(time_stamp, now);
   }
   // While the group holds a picture back, its sound waits, too.
-  const int64_t due = clock.start + static_cast<int32_t>(time_stamp - state_.clock_offset);
-  if (!state_.rebase && now - due <= kLateSound) AudioPlay(clock, false);
+  if (!state_.rebase && !clock.IsHeldBack(time_stamp, DisplayMode(), now)) AudioPlay(clock, false);
 }
 
 // Nothing is shown, and nothing dropped, once the player holds the display: a seek has begun to fill the queue.
@@ -311,7 +220,7 @@ uint32_t CMPManager::DisplayOneFrame(uint32_t channel) {
   _MP_FRAME_INFO_ frame = {};
   renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
   const uint32_t result = ShowFrame();
-  if (IsLive() && state_.latency >= 0 && frame.time_per_frame <= 100) SteerLatency(frame);
+  if (IsLive() && frame.time_per_frame <= 100) SteerLatency();
   return result;
 }
 
@@ -336,52 +245,19 @@ void CMPManager::ThrowOneFrame(uint32_t channel) {
   if (channel == kChannelVideo) decoder_->WakeVideo();
 }
 
+// B pictures leave the decoder in bursts, when the next anchor has come. A recording is read ahead; a live stream has
+// to be shown so much later.
 int CMPManager::ReorderDelay() {
   uint32_t ms = 0;
-  if (IsLive()) decoder_->GetReorderDelay(&ms, kChannelVideo);
+  decoder_->GetReorderDelay(&ms, kChannelVideo);
   return static_cast<int>(ms);
 }
 
-// B pictures leave the decoder in bursts, when the next anchor has come. A recording is read ahead; a live stream has
-// to be shown so much later.
-int CMPManager::Latency() {
-  const int latency = state_.latency;
-  if (latency < 0) return 0;
-  const int delay = ReorderDelay();
-  return delay > 0 ? std::max(latency, kStartLatency + delay) : latency;
-}
-
 // Keeps a live stream as close to its source as its jitter allows.
-void CMPManager::SteerLatency(const _MP_FRAME_INFO_& frame) {
+void CMPManager::SteerLatency() {
   uint32_t spare = 0;
   const uint32_t waiting = WaitingFrames(kChannelVideo, &spare);
-  const uint32_t frames = state_.latency_frames;
-  const uint32_t shown = state_.pacing.shown = state_.pacing.shown + 1;
-  if (state_.pacing.steady) {
-    int lag = state_.pacing.lag;
-    if (waiting + 3 <= frames && state_.play_speed == 1.0f) lag = std::min(lag + 20, 2000);
-    if ((waiting + 1 >= frames || spare < 2) && lag >= 10) lag -= 10;
-    state_.pacing.lag = lag;
-    const int latency = state_.latency;
-    if (shown % 30 == 0 && std::abs(latency - lag) > 14) {
-      if (latency > lag && latency >= 60) state_.latency = latency - 5;
-      if (latency < lag) state_.latency = latency + 10;
-    }
-  }
-  if (shown % 10 != 0) return;
-  // By the container's clock: the frames' own times count from the first key frame, wherever the data began.
-  const int stamps_per_ms = state_.pacing.stamps_per_ms;
-  if (stamps_per_ms == 0) return;
-  const int behind = static_cast<int32_t>(state_.pacing.arrived - frame.container_time_stamp) / stamps_per_ms;
-  if (behind <= 0) return;
-  if (behind > 6000) {
-    if (waiting + spare > 0 && spare * 5 <= (waiting + spare) * 2) state_.play_speed = 1.1f;
-    return;
-  }
-  // An anchor's time stamp arrives early, by the B pictures that follow it.
-  const int drift = behind - ReorderDelay() - Latency();
-  if (std::abs(drift) < 150) return;
-  state_.clock_offset = state_.clock_offset + (drift < 1 ? -5 : 5);
+  state_.reserve.Shown(waiting, spare);
 }
 
 uint32_t CMPManager::WaitingFrames(uint32_t channel, uint32_t* spare) {

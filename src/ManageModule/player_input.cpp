@@ -20,8 +20,8 @@ constexpr uint32_t kSessionPrefix = 12;  // in front of a pushed session text
 constexpr int kOwnFormatLatency = 300;
 constexpr uint8_t kVideoStream = 0xE0;
 // Time stamps as the frames of these containers carry them.
-constexpr int kMpegStampsPerMs = 45;
-constexpr int kRtpStampsPerMs = 90;
+constexpr uint32_t kMpegStampsPerMs = 45;
+constexpr uint32_t kRtpStampsPerMs = 90;
 
 bool IsEndMark(const _MP_STREAM_DATA_& data) {
   return !data.data && data.length == UINT32_MAX;
@@ -180,36 +180,13 @@ void CMPManager::PaceLiveStream(const uint8_t* data, uint32_t length) {
     case kFormatRtp:
       return SourceDataInterval(TimeOfRtp({data, length}, state_.video_payload_type), kRtpStampsPerMs);
     case kFormatOwn:
-      if (state_.latency != -1) {
-        state_.pacing.steady = false;
-        state_.latency = kOwnFormatLatency;
-      }
-      break;
+      return state_.reserve.Fix(kOwnFormatLatency);
   }
 }
 
 // In the container's own 32 bits, whose wrap is no jump.
-void CMPManager::SourceDataInterval(int64_t stamp, int stamps_per_ms) {
-  if (stamp < 0 || state_.latency < 50) return;
-  State::Pacing& pacing = state_.pacing;
-  const int64_t now = ZR_GetTickCount();
-  const uint32_t step = (static_cast<uint32_t>(stamp) - pacing.arrived) / static_cast<uint32_t>(stamps_per_ms);
-  pacing.arrived = static_cast<uint32_t>(stamp);
-  if (pacing.stamps_per_ms == 0) {
-    pacing.stamps_per_ms = stamps_per_ms;
-    pacing.last_clock = now;
-    return;
-  }
-  if (step != 0) {
-    const int64_t passed = now - pacing.last_clock;
-    pacing.last_clock = now;
-    if (step >= 500) {
-      pacing.steady = false;
-      return;
-    }
-    pacing.lag = static_cast<int>(std::max<int64_t>(pacing.lag, step - passed));
-  }
-  pacing.steady = true;
+void CMPManager::SourceDataInterval(int64_t stamp, uint32_t stamps_per_ms) {
+  if (stamp >= 0) state_.reserve.Arrived(static_cast<uint32_t>(stamp), stamps_per_ms, ZR_GetTickCount());
 }
 
 uint32_t CMPManager::CompareMediaHeader(const uint8_t* header, uint32_t length, uint32_t* same) {

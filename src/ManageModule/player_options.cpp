@@ -50,8 +50,8 @@ uint32_t CMPManager::SetBufferValue(_MP_BUFFER_ kind, uint32_t value, int channe
   if (kind == MP_BUFFER_VIDEO) {
     if (value == kFluentFrames && state_.decode_engine == 1) return MP_E_NOT_SUPPORTED;
     if (IsLive() || (IsDetecting() && state_.stream_para.open_mode == 0)) {
-      state_.latency = value == 1 ? -1 : value == kFluentFrames ? 400 : 50;
-      state_.latency_frames = value == kFluentFrames ? kFluentFrames : kUsualFrames;
+      const bool fluent = value == kFluentFrames;
+      state_.reserve.Set(value == 1 ? LiveReserve::kNone : fluent ? 400 : 50, fluent ? kFluentFrames : kUsualFrames);
     }
   }
   return renderer_->SetBufferValue(kind, value, static_cast<uint32_t>(channel));
@@ -140,7 +140,7 @@ uint32_t CMPManager::SetDecodeEngine(uint32_t engine, int internal) {
   if (state_.status != MP_STATUS_OPENED && !(internal && engine == 0)) return MP_E_ORDER;
   if (engine > 1) return MP_E_PARAMETER;
   if (engine == 1) {
-    if (state_.latency_frames == kFluentFrames) return MP_E_NOT_SUPPORTED;
+    if (state_.reserve.Pictures() == kFluentFrames) return MP_E_NOT_SUPPORTED;
     // Surfaces can't be interpolated.
     DisableDoubleFrame();
   }

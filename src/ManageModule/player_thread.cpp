@@ -170,6 +170,7 @@ uint32_t CMPManager::ReadSource() {
 uint32_t CMPManager::ReadFrame() {
   uint32_t result = ReadSource();
   if (!state_.is_file && result == MP_OK) splitter_->InputDataToList();
+  if (IsLive()) decoder_->SetArrival(source_->GetArrival());
   state_.sound_start = splitter_->SoundStart();
   decoder_->GetInterleaver().SetSoundStart(state_.sound_start);
 

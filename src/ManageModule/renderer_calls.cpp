@@ -114,6 +114,10 @@ uint32_t CRenderer::GetTimeStamp(uint32_t& time_stamp, uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &IRenderer::GetTimeStamp, time_stamp);
 }
 
+uint32_t CRenderer::GetArrival(int64_t& time, uint32_t channel) {
+  return Forward(channel, MP_E_ORDER, &IRenderer::GetArrival, time);
+}
+
 uint32_t CRenderer::GetCurrentFrameSpeed(float& speed, uint32_t channel) {
   return Forward(channel, MP_E_ORDER, &IRenderer::GetCurrentPlaySpeed, speed);
 }

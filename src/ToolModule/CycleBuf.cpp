@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "ZR_CrossPlatformLib/ZR_Timer.h"
 #include "ZelvoPlayer.h"
 #include "common/ByteReader.h"
 
@@ -79,6 +80,7 @@ uint32_t CCycleBuf::InputData(const uint8_t* data, uint32_t length) {
   if (uint64_t{prefix_size_} + length > capacity_ - (write_ - read_)) return MP_E_NO_ROOM;
   const uint64_t end = write_ - read_ > read_ ? Reach(capacity_) : capacity_;
   if (uint64_t{write_} + prefix_size_ + length > end && !MoveToFront()) return MP_E_NO_ROOM;
+  NoteArrival(written_ + prefix_size_ + length);
   if (prefix_size_) {
     zelvo::ByteWriter({block_.get() + write_, prefix_size_}).U32Le(length);
     write_ += prefix_size_;
@@ -86,6 +88,22 @@ uint32_t CCycleBuf::InputData(const uint8_t* data, uint32_t length) {
   ZR_MemoryCopy(block_.get() + write_, data, length);
   write_ += length;
   return MP_OK;
+}
+
+// Data comes in small pieces, and may wait for long.
+void CCycleBuf::NoteArrival(uint64_t end) {
+  constexpr int64_t kApart = 5;  // ms
+  const int64_t now = ZR_GetTickCount();
+  while (arrivals_.size() > 1 && arrivals_.front().end < written_ - (write_ - read_)) arrivals_.pop_front();
+  if (arrivals_.empty() || now - arrivals_.back().time >= kApart) arrivals_.push_back({end, now});
+  arrivals_.back().end = written_ = end;
+}
+
+int64_t CCycleBuf::GetArrival() {
+  CMPLock lock(mutex_);
+  const uint64_t used = written_ - (write_ - read_);
+  const auto found = std::ranges::find_if(arrivals_, [=](const Arrival& arrival) { return arrival.end >= used; });
+  return found == arrivals_.end() ? 0 : found->time;
 }
 
 void CCycleBuf::GetData(uint8_t** data, uint32_t* length) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 
 #include "ZR_CrossPlatformLib/ZR_Memory.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
@@ -28,6 +29,8 @@ class CCycleBuf {
   void GetRemainBufandSize(uint8_t** data, uint32_t* length) { GetData(data, length); }
   // The first size bytes of the data are used up.
   void SetSplittedLen(uint32_t size);
+  // When InputData was given the byte that was used up last, by ZR_GetTickCount; 0 before there is one.
+  int64_t GetArrival();
 
   // For one reader that parses without a lock: the unread data stays where it is, whatever others do to the
   // buffer, until it is given back with the number of bytes that were used. False when the buffer was emptied
@@ -44,7 +47,13 @@ class CCycleBuf {
   uint32_t UpdateBufLen(uint32_t capacity);
 
  private:
+  struct Arrival {
+    uint64_t end;  // of the bytes that came until the next one, counted from the first of all
+    int64_t time;
+  };
+
   uint32_t FreeSize() const;
+  void NoteArrival(uint64_t end);
   bool MoveToFront();
   void MoveTo(ZR_AlignedPtr<uint8_t> block, uint32_t capacity);
 
@@ -56,5 +65,7 @@ class CCycleBuf {
   uint32_t read_ = 0;
   uint32_t write_ = 0;
   uint32_t prefix_size_ = 0;
+  uint64_t written_ = 0;  // bytes, in all
+  std::deque<Arrival> arrivals_;
   CMPMutex mutex_;
 };

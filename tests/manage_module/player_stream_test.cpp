@@ -106,18 +106,21 @@ TEST(PlayerStream, WhatFollowsTheEndPlaysAtOnce) {
 }
 
 TEST(PlayerStream, ARecordingGoesOnAtItsPaceAfterItsDataStoppedComing) {
-  Stream stream(1, {.interval = 10});
-  ASSERT_EQ(stream.Open(), MP_OK);
-  ASSERT_EQ(stream.player.Play(), MP_OK);
-  ASSERT_EQ(stream.player.SetPlaySpeed(-2), MP_OK);
-  for (uint32_t i = 0; i < 5; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
-  ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 5; }));
-  Toy::Until([] { return false; }, 700);
-  stream.toy.TakeShown();
-  for (uint32_t i = 5; i < 25; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
-  ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 20; }));
-  const std::vector<Shown> shown = stream.toy.TakeShown();
-  EXPECT_GT(shown.back().at - shown.front().at, 200);
+  for (const int ms : {100, 300, 700}) {
+    SCOPED_TRACE(ms);
+    Stream stream(1, {.interval = 10});
+    ASSERT_EQ(stream.Open(), MP_OK);
+    ASSERT_EQ(stream.player.Play(), MP_OK);
+    ASSERT_EQ(stream.player.SetPlaySpeed(-2), MP_OK);
+    for (uint32_t i = 0; i < 5; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
+    ASSERT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 5; }));
+    Toy::Until([] { return false; }, ms);
+    stream.toy.TakeShown();
+    for (uint32_t i = 5; i < 25; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
+    EXPECT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 20; }, 5000));
+    const std::vector<Shown> shown = stream.toy.TakeShown();
+    EXPECT_GT(shown.back().at - shown.front().at, 200);
+  }
 }
 
 // How long the calls of a pause take.

@@ -221,6 +221,70 @@ TEST_F(Pace, TimedLiveStreamsWithBPicturesAreShownWhole) {
   }));
 }
 
+// Its camera sounds a horn with some of its pictures.
+TEST_F(Pace, TimedLiveSoundStaysWithItsPictures) {
+  constexpr int kInterval = 40;
+  constexpr int kPauseAt = 70, kPauseEnd = 120, kLeapAt = 200, kRestartAt = 300, kEnd = 400;  // pictures
+  constexpr int kHorns[] = {40, 150, 250, 350};
+  const auto frames = writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264");
+  const writers::MakerInfo info{.width = 352, .height = 288};
+  const ByteString maps = writers::WriteProgramMap(
+      writers::DeviceDescriptors(info),
+      {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}, {0x90, 0xC0, 0, writers::AudioDescriptor(info)}});
+  EXPECT_TRUE(KeepsBelow(150, [&](double& ms) {
+    Player player;
+    Open(player, Feed::kLive, {});
+    player.Watch();
+    ASSERT_TRUE(Zelvo_PlaySound(player.Port()));
+    ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+    const size_t before = Played().size();
+    int stamp = 100000;  // ms
+    uint32_t time = 0;   // as the player counts
+    std::vector<uint32_t> horns;
+    auto due = std::chrono::steady_clock::now();
+    for (int i = 0; i < kEnd; ++i, stamp += kInterval, time += kInterval) {
+      if (i == kPauseAt || i == kPauseEnd) Zelvo_Pause(player.Port(), i == kPauseAt);
+      if (i == kLeapAt) {
+        stamp += 5000;
+        time += 5000;
+      }
+      if (i == kRestartAt) {
+        due += milliseconds(2000);
+        stamp = 1000;
+      }
+      const bool sounds = std::ranges::count(kHorns, i) > 0;
+      if (sounds) horns.push_back(time);
+      const auto& frame = frames[static_cast<size_t>(i) % 48];
+      const auto pts = static_cast<uint64_t>(stamp) * 90;
+      ByteString piece = writers::WritePack(pts, static_cast<uint32_t>(i));
+      if (frame.type == 'I') piece.Add(maps);
+      piece.Add(writers::WritePes(0xE0, frame.data, {.pts = pts, .frame_end = true}));
+      const std::vector<uint8_t> samples(kInterval * kRate / 1000, sounds ? 0xB5 : 0xD5);
+      piece.Add(writers::WritePes(0xC0, samples, {.pts = pts, .frame_end = true}));
+      std::this_thread::sleep_until(due += milliseconds(kInterval));
+      ASSERT_TRUE(Zelvo_InputData(player.Port(), piece.data(), static_cast<unsigned>(piece.size())));
+    }
+
+    std::vector<double> heard, shown;
+    const std::vector<int16_t> played = PlayedByNow();
+    for (size_t i = before, last = 0; i < played.size(); ++i) {
+      if (std::abs(played[i]) < 200) continue;
+      if (last == 0 || i - last > kRate / 2) heard.push_back(static_cast<double>(i) * 1000 / kRate);
+      last = i;
+    }
+    for (const Shown& picture : player.TakeShown()) {
+      if (!std::ranges::count(horns, picture.time)) continue;
+      shown.push_back(std::chrono::duration<double, std::milli>(picture.at.time_since_epoch()).count());
+    }
+    if (shown.size() != horns.size() || heard.size() != horns.size()) return;
+    // What lies between the device's clock and ours is the same each time.
+    ms = 0;
+    for (size_t i = 1; i < horns.size(); ++i) {
+      ms = std::max(ms, std::abs(heard[i] - heard[0] - (shown[i] - shown[0])));
+    }
+  }));
+}
+
 TEST_F(Pace, PicturesDoNotWaitForSoundThatNeverComes) {
   for (const Feed feed : {Feed::kDownload, Feed::kLive}) {
     std::vector<ByteString> pieces = Write({.behind = kLength});

@@ -237,8 +237,8 @@ TEST(Input, ALiveStreamLeavesOutWhatIsLateAndShowsItsNewestPicture) {
   EXPECT_LE(screen.times.size(), kPictures - 3);
 }
 
-// As when the network lets go of what it has held back. A busy machine makes no picture come early.
-TEST(Input, ALiveStreamThatIsFarBehindHurriesUntilItHasCaughtUp) {
+// As when the network lets go of what it has held back.
+TEST(Input, ALiveStreamThatIsFarBehindGoesOnWithItsNewestPictures) {
   const Camera camera;
   Player player;
   const int port = player.Port();
@@ -252,14 +252,10 @@ TEST(Input, ALiveStreamThatIsFarBehindHurriesUntilItHasCaughtUp) {
     return start;
   };
   auto start = push(1200);
-  ASSERT_TRUE(WaitFor(
-      [&] {
-        const auto is_early = [&](const Shown& shown) { return shown.at + 50ms < start + shown.time * 1ms; };
-        return std::ranges::any_of(player.TakeShown(), is_early);
-      },
-      40s));
+  // On a quiet machine that takes less than a second.
+  EXPECT_TRUE(WaitFor([&] { return Zelvo_GetPlayedTimeEx(port) > 1190 * 40; }, 20s));
 
-  // It learns that it has caught up when it finds nothing to show, which on a busy machine may take another try.
+  // What lasts no longer than it may be behind keeps its pace. A busy machine may need another try.
   ASSERT_TRUE(Zelvo_ResetSourceBuffer(port));
   constexpr size_t kPictures = 36;
   bool keeps_time = false;

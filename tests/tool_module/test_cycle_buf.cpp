@@ -3,6 +3,7 @@
 #include <random>
 #include <string>
 
+#include "ZR_CrossPlatformLib/ZR_Timer.h"
 #include "ZelvoPlayer.h"
 #include "src/ToolModule/CycleBuf.h"
 
@@ -122,6 +123,26 @@ TEST(CycleBuf, ResetUnderTheReaderKeepsAllNewData) {
   ASSERT_EQ(buffer.InputData(Bytes("123456"), 6), MP_OK);
   EXPECT_FALSE(buffer.GiveBack(4));
   EXPECT_EQ(Unread(buffer), "123456");
+}
+
+TEST(CycleBuf, TellsWhenTheDataCameThatWasUsedLast) {
+  CCycleBuf buffer(20);
+  EXPECT_EQ(buffer.GetArrival(), 0);
+  // The third chunk moves the others to the front.
+  int64_t between[3];
+  for (int64_t& time : between) {
+    ASSERT_EQ(buffer.InputData(Bytes("12345678"), 8), MP_OK);
+    time = ZR_GetTickCount() + 3;
+    while (ZR_GetTickCount() < time + 3) continue;
+    if (&time == between) buffer.SetSplittedLen(7);
+  }
+  buffer.SetSplittedLen(1);
+  EXPECT_LT(buffer.GetArrival(), between[0]);
+  buffer.SetSplittedLen(1);
+  EXPECT_GT(buffer.GetArrival(), between[0]);
+  EXPECT_LT(buffer.GetArrival(), between[1]);
+  buffer.SetSplittedLen(15);
+  EXPECT_GT(buffer.GetArrival(), between[1]);
 }
 
 TEST(CycleBuf, ChunkOfNoLengthNeedsRoomForItsPrefix) {

@@ -64,6 +64,7 @@ class CVideoDisplay final : public IRenderer {
 
   // The frame on screen
   uint32_t GetTimeStamp(uint32_t& time_stamp) override;
+  uint32_t GetArrival(int64_t& time) override;
   uint32_t GetCurrentPlaySpeed(float& speed) override;
   uint32_t GetSystemTime(_MP_SYSTEM_TIME_& time) override;
   uint32_t GetLastKeyTimeStamp(uint32_t* time_stamp) override;

@@ -271,6 +271,14 @@ uint32_t CVideoDisplay::GetTimeStamp(uint32_t& time_stamp) {
   return next ? MP_OK : MP_E_NO_ROOM;
 }
 
+uint32_t CVideoDisplay::GetArrival(int64_t& time) {
+  CMPLock lock(main_mutex_);
+  const DATA_NODE* const next = queues_[kMain] ? queues_[kMain]->GetDataNode() : nullptr;
+  if (!next) return MP_E_NO_ROOM;
+  time = next->frame.arrived;
+  return MP_OK;
+}
+
 uint32_t CVideoDisplay::GetCurrentPlaySpeed(float& speed) {
   CMPLock lock(main_mutex_);
   if (!queues_[kMain]) return MP_E_NOT_READY;

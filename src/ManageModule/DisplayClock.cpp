@@ -1,0 +1,172 @@
+#include "src/ManageModule/DisplayClock.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace {
+
+constexpr int64_t kTolerance = 14;  // ms; a frame is on time within it
+constexpr int64_t kLongestStep = 17000;
+constexpr int64_t kStarved = 500;      // ms without a picture to show
+constexpr int64_t kSoundAhead = 120;   // ms of sound that the device has in stock
+constexpr int64_t kLateSound = 100;    // ms; later sound is cut
+constexpr int64_t kEarlySound = 60;    // ms; earlier sound waits for the device to fall silent
+constexpr int64_t kOtherClock = 3000;  // ms; sound so far from its time doesn't follow the pictures' clock
+
+// Of live pictures.
+constexpr int64_t kLate = 200;         // ms; later ones make way for newer ones
+constexpr int32_t kMostWork = 150;     // ms
+constexpr int32_t kMostUneven = 1500;  // ms; more isn't evened out
+constexpr int32_t kLeap = 500;         // ms; a clock that is off by more is set at once
+constexpr int64_t kGlide = 8;          // else by this part of it with each picture, which nobody sees
+
+int64_t ToMs(double value) {
+  return static_cast<int64_t>(std::clamp(value, -1e15, 1e15));
+}
+
+// Counts wrap.
+int32_t Distance(uint32_t from, uint32_t to) {
+  return static_cast<int32_t>(to - from);
+}
+
+}  // namespace
+
+void DisplayClock::Ways::Add(uint32_t way, int64_t arrived) {
+  constexpr int64_t kPart = 250;
+  // A clock that was set ahead. One that was set back can't be told from a network that is late: that takes time.
+  if (!std::exchange(has_some_, true) || Distance(Shortest(), way) <= -kLeap) {
+    before_ = now_ = {way, way};
+    begun_ = arrived;
+  }
+  if (arrived - begun_ >= kPart) {
+    before_ = std::exchange(now_, {way, way});
+    begun_ = arrived;
+  }
+  if (Distance(now_.shortest, way) < 0) now_.shortest = way;
+  if (Distance(now_.longest, way) > 0) now_.longest = way;
+}
+
+uint32_t DisplayClock::Ways::Shortest() const {
+  return Distance(before_.shortest, now_.shortest) < 0 ? now_.shortest : before_.shortest;
+}
+
+int32_t DisplayClock::Ways::Spread() const {
+  return std::max(Distance(Shortest(), before_.longest), Distance(Shortest(), now_.longest));
+}
+
+void DisplayClock::Start(uint32_t time, int64_t now) {
+  Follow(time, now);
+  sound_end_ = 0;
+}
+
+void DisplayClock::Follow(uint32_t time, int64_t now) {
+  restart_ = false;
+  start_ = now;
+  start_time_ = last_time_ = time;
+}
+
+bool DisplayClock::IsHeldBack(uint32_t time, const Mode& mode, int64_t now) const {
+  return restart_ || now - DueAt(time, mode) > kLateSound;
+}
+
+void DisplayClock::Idle(int64_t now, bool is_dry) {
+  if (idle_since_ == 0) idle_since_ = now;
+  was_dry_ |= is_dry;
+}
+
+int64_t DisplayClock::DueAt(uint32_t time, const Mode& mode) const {
+  const int32_t distance = Distance(start_time_, time);
+  if (mode.live) return start_ + distance + mode.reserve;
+  return start_ + ToMs((mode.reverse ? -distance : distance) / mode.speed);
+}
+
+DisplayClock::Turn DisplayClock::JudgePicture(const Picture& picture, const Mode& mode, int64_t now) {
+  const int64_t idle_since = std::exchange(idle_since_, 0);
+  const bool was_dry = std::exchange(was_dry_, false);
+  if (mode.live) return JudgeLive(picture, mode, now);
+
+  // A recording goes on where its data stopped coming. To catch up would leave pictures out.
+  const bool is_starved = idle_since > 0 && now - idle_since > kStarved && sound_end_ <= now;
+  const bool came_late = was_dry && now - DueAt(picture.time, mode) > kTolerance;
+  const int32_t step = mode.reverse ? Distance(picture.time, last_time_) : Distance(last_time_, picture.time);
+  const bool jumps = step < 0 || step > kLongestStep;
+  if (restart_ || mode.reverse != reverse_ || is_starved || came_late || jumps) {
+    reverse_ = mode.reverse;
+    Start(picture.time, now);
+    return {.show = true};
+  }
+  const int64_t early = DueAt(picture.time, mode) - now;
+  if (early > 0) return {.wait = early};
+  last_time_ = picture.time;
+  return {.left_out = early < -kTolerance ? LeftOut(mode.speed, picture.waiting) : 0, .show = true};
+}
+
+// Of a recording that is late. At high speed more are left out, but never what the decoder can't make good.
+uint32_t DisplayClock::LeftOut(double speed, uint32_t waiting) {
+  struct Drop {
+    double speed;
+    uint32_t waiting;
+  };
+  constexpr Drop kDrops[] = {{1, 2}, {2, 3}, {4, 5}, {8, 7}, {16, 9}};
+  uint32_t count = 0;
+  for (const Drop& drop : kDrops) {
+    if (speed < drop.speed || waiting < drop.waiting) break;
+    ++count;
+  }
+  return count;
+}
+
+// Once for each picture.
+void DisplayClock::FollowCamera(const Picture& picture, int64_t now) {
+  const bool is_first = ways_.IsEmpty();
+  if (!is_first && picture.time == start_time_) return;
+  const uint32_t way = static_cast<uint32_t>(picture.arrived) - picture.time;
+  ways_.Add(way, picture.arrived);
+  // When it would have come on the shortest way.
+  const int64_t earliest = picture.arrived - Distance(ways_.Shortest(), way);
+  const int64_t expected = is_first ? now : start_ + Distance(start_time_, picture.time);
+  work_ = is_first ? static_cast<int32_t>(std::clamp<int64_t>(now - picture.arrived, 0, kMostWork))
+                   : std::max(work_ - 1, 0);
+  // As long as it is about right, the clock runs evenly.
+  const int32_t play = std::clamp(ways_.Spread(), work_, kMostUneven);
+  const int64_t off = std::clamp<int64_t>(expected, earliest, earliest + play) - expected;
+  start_ = expected + (std::abs(off) > kLeap || is_first ? off : off / kGlide + (off > 0) - (off < 0));
+  start_time_ = picture.time;
+}
+
+DisplayClock::Turn DisplayClock::JudgeLive(const Picture& picture, const Mode& mode, int64_t now) {
+  restart_ = false;
+  FollowCamera(picture, now);
+  const int64_t due = DueAt(picture.time, mode);
+  if (due > now) return {.wait = due - now};
+  // What was late already when it came is shown all the same.
+  const bool is_old = now - std::max(due, picture.arrived) > kLate;
+  return is_old && picture.waiting > 1 ? Turn{.left_out = 1} : Turn{.show = true};
+}
+
+DisplayClock::SoundTurn DisplayClock::JudgeSound(const Sound& sound, const Mode& mode, int64_t now) {
+  if (restart_) {
+    if (!sound.is_alone && !sound.is_in_way) return {SoundTurn::kWait};
+    Start(sound.time, now);
+  }
+  const int64_t due = DueAt(sound.time, mode);
+  // Time stamps don't tell what the device has left: they have gaps, and it has a clock of its own.
+  const int64_t late = now + sound.stock - due;
+  // Live sound that is sent in long frames is always late by one of them. It plays as long as it doesn't pile up.
+  const bool is_fresh = mode.live && sound.stock <= std::max(kLateSound, longest_sound_);
+  // All that follows is as late as the first frame.
+  if (late > (sound_end_ == 0 ? kTolerance : kLateSound) && late < kOtherClock && !is_fresh) {
+    return {SoundTurn::kCut, static_cast<uint32_t>(late)};
+  }
+  const int64_t early = due - now;
+  const bool follows_on = sound.stock > 0 && -late <= kEarlySound;
+  const bool waits = early > (follows_on ? kSoundAhead : 0);
+  const bool must_go = sound.is_in_way && (follows_on || early > kOtherClock);
+  return {waits && !must_go ? SoundTurn::kWait : SoundTurn::kPlay};
+}
+
+void DisplayClock::Played(int64_t stock_before, int64_t stock, int64_t now) {
+  longest_sound_ = std::max(longest_sound_, stock - stock_before);
+  sound_end_ = now + stock;
+}

@@ -1,0 +1,216 @@
+// Hours and days of live cameras, by a clock of their own: what comes when, what a player shows of it and how late, and
+// what it has no room for.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <optional>
+#include <random>
+
+#include "src/ManageModule/DisplayClock.h"
+#include "src/ManageModule/LiveReserve.h"
+
+namespace {
+
+constexpr int64_t kMinute = 60000;  // ms
+constexpr int64_t kHour = 60 * kMinute;
+constexpr int64_t kDay = 24 * kHour;
+constexpr int64_t kFound = 2000;  // ms, within which a view has found back
+
+// What happens every so often to a camera, its network or the player, in ms.
+struct Mishap {
+  int64_t every = kMinute;
+  int64_t away = 0;          // no picture comes
+  int64_t held = 0;          // the network keeps them back, and then lets them go at once
+  int64_t leap = 0;          // by which the camera's clock is set
+  bool begins_anew = false;  // its time stamps: the splitter lets them go on from those before
+  int64_t pause = 0;
+};
+
+struct Camera {
+  const char* name;
+  int64_t length = kHour;
+  double interval = 40;  // ms, from picture to picture
+  double step = 40;      // ms, from stamp to stamp
+  bool is_own = false;   // the own format, with a reserve that stays
+  int jitter = 60;       // ms
+  uint32_t b_pictures = 0;
+  uint32_t at_once = 1;  // pictures that are sent together
+  int busy = 0;          // ms by which the display thread is late, at most
+  std::optional<Mishap> mishap = {};
+  int64_t delay = 400;  // ms, at most
+};
+
+struct Picture {
+  int64_t taken;
+  int64_t arrived;
+  uint32_t time;
+};
+
+class Network {
+ public:
+  explicit Network(const Camera& camera) : is_(camera), next_mishap_(is_.mishap ? is_.mishap->every : is_.length) {}
+
+  // In the order of display.
+  Picture Next() {
+    if (time_ >= static_cast<double>(next_mishap_)) {
+      const Mishap& mishap = *is_.mishap;
+      next_mishap_ += mishap.every;
+      held_until_ = static_cast<int64_t>(time_) + mishap.held;
+      time_ += static_cast<double>(mishap.away);
+      if (!mishap.begins_anew) stamp_ += static_cast<double>(mishap.away + mishap.leap);
+    }
+    // B pictures are sent behind the anchor that follows them on screen.
+    const bool is_b = count_ % (is_.b_pictures + 1) != 0;
+    const uint32_t behind = is_b ? is_.b_pictures + 1 : is_.at_once - 1 - count_ % is_.at_once;
+    const int64_t jitter = random_() % static_cast<uint32_t>(is_.jitter + 1);
+    const int64_t arrived = static_cast<int64_t>(time_ + behind * is_.interval) + jitter;
+    const int64_t earliest = is_.b_pictures ? 0 : last_arrival_;
+    last_arrival_ = std::max({arrived, earliest, held_until_});
+    const Picture picture = {static_cast<int64_t>(time_), last_arrival_,
+                             static_cast<uint32_t>(static_cast<int64_t>(stamp_))};
+    time_ += is_.interval;
+    stamp_ += is_.step;
+    ++count_;
+    return picture;
+  }
+
+ private:
+  const Camera is_;
+  std::mt19937 random_{1};
+  double time_ = 0;
+  double stamp_ = 4294000000.0;  // they wrap soon
+  uint32_t count_ = 0;
+  int64_t next_mishap_;
+  int64_t held_until_ = 0;
+  int64_t last_arrival_ = 0;
+};
+
+struct View {
+  double pictures = 0;
+  double shown = 0;
+  double uneven = 0;  // of those shown
+  int refused = 0;
+  int64_t delay = 0;  // the longest
+};
+
+// A player with its source buffer, its decoder and six display buffers. What happens within two seconds of a mishap
+// doesn't count.
+View Watch(const Camera& is) {
+  constexpr size_t kSource = 100;  // pictures
+  constexpr size_t kScreen = 6;
+  constexpr int64_t kDecoding = 5;  // ms
+  constexpr uint32_t kStampsPerMs = 45;
+  const Mishap mishap = is.mishap.value_or(Mishap{.every = is.length});
+  const auto counts = [&](int64_t time) {
+    const int64_t since = time % mishap.every;
+    return since > mishap.away + mishap.held + mishap.pause + kFound && since < mishap.every - 1000;
+  };
+  const auto is_paused = [&](int64_t time) { return time >= mishap.every && time % mishap.every < mishap.pause; };
+
+  Network network(is);
+  LiveReserve reserve;
+  DisplayClock clock;
+  std::deque<Picture> source, screen;
+  std::optional<Picture> decoded;
+  std::mt19937 random(2);
+  View view;
+  int64_t done = 0, look = 0, last_shown = 0;
+  Picture next = network.Next();
+  for (int64_t now = 0; now < is.length;) {
+    for (; next.arrived <= now; next = network.Next()) {
+      view.pictures += counts(next.taken);
+      is.is_own ? reserve.Fix(300) : reserve.Arrived(next.time * kStampsPerMs, kStampsPerMs, now);
+      if (source.size() < kSource) {
+        source.push_back(next);
+      } else {
+        view.refused += counts(next.taken);
+      }
+    }
+    int64_t then = next.arrived;
+    if (is_paused(now)) {
+      now = std::min(then, now + 10);
+      continue;
+    }
+    if (decoded && done <= now && screen.size() < kScreen) {
+      screen.push_back(*decoded);
+      decoded.reset();
+    }
+    if (!decoded && !source.empty()) {
+      decoded = source.front();
+      source.pop_front();
+      done = now + kDecoding;
+    }
+    if (decoded && screen.size() < kScreen) then = std::min(then, done);
+
+    if (!screen.empty() && look <= now) {
+      const Picture picture = screen.front();
+      const int reorder_delay = static_cast<int>(is.b_pictures) * 40;
+      const DisplayClock::Turn turn =
+          clock.JudgePicture({picture.time, picture.arrived, static_cast<uint32_t>(screen.size())},
+                             {.live = true, .reserve = reserve.Ms(reorder_delay)}, now);
+      look = now + std::clamp<int64_t>(turn.wait, 1, 50);
+      if (is.busy) look += random() % static_cast<uint32_t>(is.busy + 1);
+      if (turn.wait == 0) screen.pop_front();
+      if (turn.show) {
+        const auto waiting = static_cast<uint32_t>(screen.size());
+        reserve.Shown(waiting, kScreen - waiting);
+        if (counts(picture.taken)) {
+          ++view.shown;
+          view.uneven += std::abs(static_cast<double>(now - last_shown) - is.interval) > 25;
+          view.delay = std::max(view.delay, now - picture.taken);
+        }
+        last_shown = now;
+      }
+    }
+    if (!screen.empty()) then = std::min(then, look);
+    now = std::max(then, now + 1);
+  }
+  return view;
+}
+
+TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
+  constexpr Camera kCameras[] = {
+      {.name = "even", .length = kDay, .jitter = 5},
+      {.name = "uneven", .length = kDay},
+      {.name = "own format, even", .is_own = true, .jitter = 5},
+      {.name = "clock 0.1 % fast", .length = kDay, .step = 40.04},
+      {.name = "clock 1 % slow", .step = 39.6},
+      {.name = "own format, clock 0.1 % fast", .length = kDay, .step = 40.04, .is_own = true},
+      {.name = "own format, clock 0.1 % slow", .length = kDay, .step = 39.96, .is_own = true},
+      {.name = "30 pictures a second, stamped as 25", .interval = 1000 / 30.0},
+      {.name = "own format, stamped as 25", .interval = 1000 / 30.0, .is_own = true, .delay = 600},
+      {.name = "20 pictures a second, stamped as 25", .interval = 50},
+      {.name = "away", .mishap = Mishap{.away = 10000}},
+      {.name = "begins anew", .mishap = Mishap{.away = 10000, .begins_anew = true}},
+      {.name = "own format, begins anew", .is_own = true, .mishap = Mishap{.away = 10000, .begins_anew = true}},
+      {.name = "set ahead by 300 ms", .mishap = Mishap{.leap = 300}},
+      {.name = "set ahead by 5 s", .mishap = Mishap{.leap = 5000}},
+      {.name = "own format, set ahead by an hour", .is_own = true, .mishap = Mishap{.leap = kHour}},
+      {.name = "set back by 5 s", .mishap = Mishap{.leap = -5000}},
+      {.name = "held up for 3 s", .mishap = Mishap{.held = 3000}},
+      {.name = "paused for 3 s", .mishap = Mishap{.pause = 3000}},
+      {.name = "own format, paused for 15 s", .is_own = true, .mishap = Mishap{.pause = 15000}},
+      {.name = "B pictures", .b_pictures = 2, .delay = 450},
+      {.name = "a busy machine", .busy = 30},
+      {.name = "ten pictures at a time", .at_once = 10, .delay = 550},
+      {.name = "a picture a second", .interval = 1000, .step = 1000},
+      {.name = "all at once",
+       .step = 40.4,
+       .b_pictures = 2,
+       .busy = 30,
+       .mishap = Mishap{.away = 3000, .leap = 7000, .pause = 2000},
+       .delay = 500},
+  };
+  for (const Camera& camera : kCameras) {
+    SCOPED_TRACE(camera.name);
+    const View view = Watch(camera);
+    EXPECT_LT(view.delay, camera.delay);
+    EXPECT_GT(view.shown, 0.97 * view.pictures);
+    EXPECT_LT(view.uneven, 0.05 * view.shown);
+    EXPECT_EQ(view.refused, 0);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,253 @@
+// A real minute of live view: cameras whose clocks drift and leap, that were away for a while or are paused, side by
+// side. What a day of them does is tried beside the deciding part.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+#include <random>
+#include <string>
+#include <thread>
+
+#include "common/MediaTypes.h"
+#include "tests/player/Player.h"
+#include "tests/player/Recording.h"
+#include "tests/support/Measure.h"
+#include "tests/writers/ElementaryStream.h"
+#include "tests/writers/MpegSystems.h"
+#include "tests/writers/OwnFormat.h"
+#include "tests/writers/Rtp.h"
+
+namespace {
+
+using writers::ByteString;
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+constexpr int kInterval = 40;              // ms, from stamp to stamp
+constexpr int kJitter = 60;                // ms
+constexpr int kEvent = 15000;              // when something happens to the camera or the player
+constexpr int kFound = 2000;               // ms, after which all is well again
+constexpr unsigned kSourceBuffer = 60000;  // bytes: some seconds
+
+struct Situation {
+  const char* name;
+  uint32_t format;
+  double clock = 1;          // of the camera, against ours
+  double interval = 40;      // ms, from picture to picture
+  int away = 0;              // ms without a picture
+  int leap = 0;              // ms by which its clock is set
+  bool begins_anew = false;  // its stamps do
+  int pause = 0;             // ms
+  int late = 0;              // ms for which the application keeps a picture now and then
+};
+
+class LiveCamera {
+ public:
+  struct Picture {
+    int sent;       // ms
+    int64_t stamp;  // ms
+    uint32_t time;  // with which it is shown
+  };
+
+  LiveCamera(const Situation& is, int length) : is_(is) {
+    std::mt19937 random(1);
+    double clock = kFirstStamp;
+    int64_t shift = kFirstStamp;
+    int arrived = 0;
+    for (double time = 0; time < length; time += is.interval) {
+      const bool happens = !has_happened_ && time >= kEvent;
+      if (happens) {
+        has_happened_ = true;
+        time += is.away;
+        clock += is.leap + is.away;
+        if (is.begins_anew) {
+          clock = 1000;
+          shift = static_cast<int64_t>(clock) - pictures_.back().time - kInterval;
+        }
+      }
+      arrived = std::max(arrived, static_cast<int>(time) + static_cast<int>(random() % (kJitter + 1)));
+      const auto stamp = static_cast<int64_t>(clock);
+      pictures_.push_back({arrived, stamp, static_cast<uint32_t>(stamp - shift)});
+      clock += kInterval * is.clock;
+    }
+  }
+
+  const std::vector<Picture>& Pictures() const { return pictures_; }
+
+  std::vector<ByteString> Write(size_t number) {
+    const writers::ElementaryFrame& frame = frames_[number % kWholeGroups];
+    const auto stamp = static_cast<uint64_t>(pictures_[number].stamp) * 90;
+    const auto count = static_cast<uint32_t>(number);
+    if (is_.format == kFormatOwn) {
+      writers::OwnGroup group{count,
+                              static_cast<uint32_t>(pictures_[number].stamp * 64 / 1000),
+                              frame.type == 'I' ? 0x1001u : 0x1003u,
+                              {{static_cast<uint16_t>(frame.type == 'I' ? 0x1003 : 0x1004), frame.data}}};
+      group.width = 352;
+      group.height = 288;
+      const ByteString bytes = writers::WriteOwnGroup(group);
+      // As they come from a socket.
+      constexpr size_t kChunk = 1000;
+      std::vector<ByteString> chunks;
+      for (size_t at = 0; at < bytes.size(); at += kChunk) {
+        chunks.emplace_back().Add(std::span(bytes).subspan(at, std::min(kChunk, bytes.size() - at)));
+      }
+      return chunks;
+    }
+    const writers::MakerInfo info{.width = 352, .height = 288};
+    const ByteString device = writers::DeviceDescriptors(info);
+    const ByteString video = writers::VideoDescriptor(info);
+    if (is_.format == kFormatTransportStream) {
+      writers::TransportStreamWriter writer(device, {{0x1B, 0xE0, 0x101, video}});
+      writer.Pes(0x101, writers::WritePes(0xE0, frame.data, {.pts = stamp, .frame_end = true}));
+      return {writer.Bytes()};
+    }
+    if (is_.format == kFormatProgramStream) {
+      ByteString out = writers::WritePack(stamp, count);
+      if (frame.type == 'I') out.Add(writers::WriteProgramMap(device, {{0x1B, 0xE0, 0, video}}));
+      return {out.Add(writers::WritePes(0xE0, frame.data, {.pts = stamp, .frame_end = true}))};
+    }
+    constexpr uint8_t kCode[] = {0, 0, 1};
+    std::vector<ByteString> packets;
+    for (auto code = std::ranges::search(frame.data, kCode); !code.empty();) {
+      const auto unit = code.end();
+      code = std::ranges::search(std::ranges::subrange(unit, frame.data.end()), kCode);
+      writers::RtpPacket packet{96, static_cast<uint32_t>(stamp), code.empty(), ByteString(unit, code.begin())};
+      packets.push_back(PacketsOf(writers::RtpWriter().Add(packet).Bytes())[0]);
+      ++sequence_;
+      packets.back()[2] = static_cast<uint8_t>(sequence_ >> 8);
+      packets.back()[3] = static_cast<uint8_t>(sequence_);
+    }
+    return packets;
+  }
+
+ private:
+  static constexpr int kFirstStamp = 100000000;
+  static constexpr size_t kWholeGroups = 48;
+
+  const Situation is_;
+  const std::vector<writers::ElementaryFrame> frames_ =
+      writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264");
+  std::vector<Picture> pictures_;
+  bool has_happened_ = false;
+  uint16_t sequence_ = 0;
+};
+
+class Viewer {
+ public:
+  Viewer(const Situation& is, int length) : is_(is), camera_(is, length), length_(length) {
+    ByteString header = writers::WriteMediaHeader({static_cast<uint16_t>(is.format), 0x100});
+    EXPECT_TRUE(Zelvo_OpenStream(player_.Port(), header.data(), static_cast<unsigned>(header.size()), kSourceBuffer));
+    Zelvo_SetDisplayCallBackEx(player_.Port(), OnPicture, this);
+    EXPECT_TRUE(Zelvo_Play(player_.Port(), nullptr));
+  }
+
+  void Run(Clock::time_point start) {
+    start_ = start;
+    bool is_paused = false;
+    bool was_paused = is_.pause == 0;
+    const auto& pictures = camera_.Pictures();
+    for (size_t i = 0; i < pictures.size(); ++i) {
+      std::this_thread::sleep_until(start + milliseconds(pictures[i].sent));
+      if (!was_paused && pictures[i].sent >= kEvent) {
+        Zelvo_Pause(player_.Port(), 1);
+        is_paused = was_paused = true;
+      }
+      if (is_paused && pictures[i].sent >= kEvent + is_.pause) {
+        Zelvo_Pause(player_.Port(), 0);
+        is_paused = false;
+      }
+      bool taken = true;
+      for (const ByteString& piece : camera_.Write(i)) {
+        taken &= Zelvo_InputData(player_.Port(), piece.data(), static_cast<unsigned>(piece.size())) == 1;
+      }
+      if (!taken) refused_.push_back(pictures[i].sent);
+    }
+    std::this_thread::sleep_until(start + milliseconds(length_ + 500));
+    Zelvo_Stop(player_.Port());
+  }
+
+  // The delay of the slowest picture in a hundred, in ms, once all should be well again. Nearly all must be shown then,
+  // and none refused.
+  double Delay() const {
+    const auto counts = [&](int time) {
+      return time >= kEvent + is_.away + is_.pause + kFound && time < length_ - 1000;
+    };
+    const auto& pictures = camera_.Pictures();
+    std::vector<int> delays;
+    size_t next = 0;
+    for (const Seen& seen : shown_) {
+      // The own format rounds times. Some come twice, where a clock was set back.
+      size_t is = pictures.size();
+      int64_t off = kInterval;
+      for (size_t i = next; i < pictures.size() && pictures[i].sent <= seen.at; ++i) {
+        const int64_t distance = std::abs(int64_t{seen.time} - pictures[i].time);
+        if (distance > off) continue;
+        is = i;
+        off = distance;
+      }
+      if (is == pictures.size()) continue;
+      next = is + 1;
+      if (counts(pictures[is].sent)) delays.push_back(seen.at - pictures[is].sent);
+    }
+    const auto wanted = std::ranges::count_if(pictures, counts, &LiveCamera::Picture::sent);
+    if (std::ssize(delays) < wanted * 97 / 100 || std::ranges::any_of(refused_, counts)) return length_;
+    std::ranges::sort(delays);
+    return delays[delays.size() * 99 / 100];
+  }
+
+ private:
+  struct Seen {
+    uint32_t time;
+    int at;
+  };
+
+  static void OnPicture(DISPLAY_INFO* picture) {
+    Viewer& self = *static_cast<Viewer*>(picture->user);
+    const auto at = static_cast<int>((Clock::now() - self.start_) / milliseconds(1));
+    self.shown_.push_back({picture->time_stamp, at});
+    if (self.is_.late > 0 && self.shown_.size() % 25 == 0) std::this_thread::sleep_for(milliseconds(self.is_.late));
+  }
+
+  const Situation is_;
+  LiveCamera camera_;
+  const int length_;
+  Clock::time_point start_ = Clock::now();
+  std::vector<Seen> shown_;
+  std::vector<int> refused_;
+  Player player_;
+};
+
+TEST(LiveView, TimedFindsBackWhateverHappens) {
+  constexpr int kMinute = 60000;
+  constexpr Situation kSituations[] = {
+      {.name = "clock 1 % fast", .format = kFormatOwn, .clock = 1.01},
+      {.name = "clock 1 % slow", .format = kFormatOwn, .clock = 0.99},
+      {.name = "away, and begins anew", .format = kFormatOwn, .away = 8000, .begins_anew = true},
+      {.name = "away, and begins anew, RTP", .format = kFormatRtp, .away = 8000, .begins_anew = true},
+      {.name = "clock set ahead", .format = kFormatTransportStream, .leap = 5000},
+      {.name = "clock set back", .format = kFormatRtp, .leap = -5000},
+      {.name = "a short pause", .format = kFormatProgramStream, .pause = 3000},
+      {.name = "a long pause", .format = kFormatOwn, .pause = 15000},
+      {.name = "an application that is slow now and then", .format = kFormatRtp, .late = 55},
+      {.name = "30 pictures stamped as 25", .format = kFormatTransportStream, .interval = 1000 / 30.0},
+  };
+  std::string slowest;
+  const auto measure = [&](double& ms) {
+    std::vector<std::unique_ptr<Viewer>> viewers;
+    for (const Situation& is : kSituations) viewers.push_back(std::make_unique<Viewer>(is, kMinute));
+    std::vector<std::thread> threads;
+    const auto start = Clock::now();
+    for (auto& viewer : viewers) threads.emplace_back([&viewer, start] { viewer->Run(start); });
+    for (std::thread& thread : threads) thread.join();
+    ms = 0;
+    for (size_t i = 0; i < viewers.size(); ++i) {
+      const double delay = viewers[i]->Delay();
+      if (delay > ms) slowest = kSituations[i].name;
+      ms = std::max(ms, delay);
+    }
+  };
+  EXPECT_TRUE(KeepsBelow(500, measure)) << slowest;
+}
+
+}  // namespace
