@@ -42,15 +42,15 @@ constexpr int kLongestPrefix = 15;
 template <BlockCategory CAT>
 [[gnu::always_inline]] inline int read_levels(CabacReader& reader, int field, const uint8_t* scan, int16_t* levels) {
   constexpr int kLast = kCoefficients[CAT] - 1;
-  uint8_t* const significant = reader.States() + kSignificant[field][CAT];
-  uint8_t* const last = reader.States() + kLastSignificant[field][CAT];
-  uint8_t found[kLast + 1];
-  int count = 0;
+  CabacState* const significant = reader.States() + kSignificant[field][CAT];
+  CabacState* const last = reader.States() + kLastSignificant[field][CAT];
+  uint8_t found[kLast + 1];  // scan positions
+  int64_t count = 0;
   int64_t i = 0;
   if constexpr (CAT == kLuma8x8) {
     for (; i < kLast; ++i) {
       if (!reader.Decision(significant + AVC_SIGNIFICANT_COF8x8_OFFSET[field][i])) continue;
-      found[count++] = scan[i];
+      found[count++] = static_cast<uint8_t>(i);
       if (reader.Decision(last + AVCDEC_COF8x8_FLAG_OFFSET[i])) break;
     }
   } else {
@@ -59,32 +59,32 @@ template <BlockCategory CAT>
     // the last. What either would need is fetched ahead.
     constexpr int64_t kToLast = kLastSignificant[0][CAT] - kSignificant[0][CAT];
     static_assert(kToLast == kLastSignificant[1][CAT] - kSignificant[1][CAT]);
-    uint8_t* state = significant;
-    uint64_t ranges = cabac_tables.unlikely[*state];
+    CabacState* state = significant;
+    uint64_t ranges = state->unlikely;
     uint64_t after_significant = 0;
     while (i < kLast) {
-      const uint64_t ranges_after_0 = cabac_tables.unlikely[significant[i + 1]];
-      const uint64_t ranges_after_1 = cabac_tables.unlikely[last[i]];
-      found[count] = scan[i];
+      const uint64_t ranges_after_0 = significant[i + 1].unlikely;
+      const uint64_t ranges_after_1 = significant[i + kToLast].unlikely;
+      found[count] = static_cast<uint8_t>(i);
       const uint64_t bin = reader.Decision(state, ranges);
       if (bin & after_significant) break;
       ranges = ranges_after_0 ^ ((ranges_after_0 ^ ranges_after_1) & -bin);
-      count += static_cast<int>(bin);
+      count += static_cast<int64_t>(bin);
       i += static_cast<int64_t>(bin ^ 1);
       state = significant + i + (kToLast & -static_cast<int64_t>(bin));
       after_significant = bin;
     }
   }
-  if (i == kLast) found[count++] = scan[kLast];
+  if (i == kLast) found[count++] = kLast;
 
-  uint8_t* const abs_level = reader.States() + kAbsLevel[CAT];
+  CabacState* const abs_level = reader.States() + kAbsLevel[CAT];
   int state = 0;
-  for (int k = count; k-- > 0;) {
+  for (int64_t k = count; k-- > 0;) {
     int32_t level = 1;
     if (!reader.Decision(abs_level + AVCDEC_ABS_LEV1_CTX_TAB[state])) {
       state = AVCDEC_ABS_LEV_TRANS_TAB_0[state];
     } else {
-      uint8_t* const above = abs_level + AVCDEC_ABS_LEVGT1_CTX_TAB[state];
+      CabacState* const above = abs_level + AVCDEC_ABS_LEVGT1_CTX_TAB[state];
       state = AVCDEC_ABS_LEV_TRANS_TAB_1[state];
       level = 2;
       while (level < kLongestPrefix && reader.Decision(above)) ++level;
@@ -94,9 +94,9 @@ template <BlockCategory CAT>
         level += rest;
       }
     }
-    levels[found[k]] = static_cast<int16_t>(reader.Signed(level));
+    levels[scan[found[k]]] = static_cast<int16_t>(reader.Signed(level));
   }
-  return count;
+  return static_cast<int>(count);
 }
 
 // Blocks with a count in nz_cache. cells: the cell of the first block of a group of four; mask takes the mark of

@@ -206,7 +206,7 @@ struct AVCDEC_BITSTREAM {
 };
 
 struct AVCDEC_CABAC : CabacEngine {
-  uint8_t states[464];  // (pStateIdx << 1) | valMPS of ctxIdx 0 to 459
+  CabacState states[460];  // by ctxIdx
 };
 
 // Right column of the macroblock to the left, whatever its slice: deblocking needs it where prediction must not see it.

@@ -40,7 +40,7 @@ enum HevcContext : unsigned {
 };
 
 struct HEVCDEC_CABAC : CabacEngine {
-  uint8_t states[kHevcContextCount];  // pStateIdx << 1 | valMps
+  CabacState states[kHevcContextCount];
 };
 
 void HEVCDEC_init_cabac_decoder(HEVCDEC_CABAC* cabac, std::span<const uint8_t> substream);

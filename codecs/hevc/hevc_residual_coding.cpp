@@ -105,7 +105,7 @@ Scaling scaling_for(const HEVCDEC_LOCAL_CONTEXT& lc, int log2_size, int c) {
 [[gnu::always_inline]] inline unsigned read_last_prefix(CabacReader& reader, unsigned context, int log2_size,
                                                         bool luma) {
   const auto size = static_cast<unsigned>(log2_size);
-  uint8_t* states = reader.States() + context + (luma ? 3 * (size - 2) + ((size - 1) >> 2) : 15);
+  CabacState* states = reader.States() + context + (luma ? 3 * (size - 2) + ((size - 1) >> 2) : 15);
   const unsigned shift = luma ? (size + 1) >> 2 : size - 2;
   unsigned prefix = 0;
   while (prefix < 2 * size - 1 && reader.Decision(states + (prefix >> shift))) ++prefix;
@@ -155,7 +155,7 @@ Scaling scaling_for(const HEVCDEC_LOCAL_CONTEXT& lc, int log2_size, int c) {
   const Scan& scan = kScans[static_cast<size_t>(scan_idx)][static_cast<size_t>(log2_size - 2)];
   const int last_sub_block = scan.sub_block_index[8 * (last_y >> 2) + (last_x >> 2)];
   const bool sign_hiding = lc.ctx->pps.sign_data_hiding_flag && !lc.cu.cu_transquant_bypass_flag;
-  uint8_t* const dc_state = reader.States() + kHevcSigCoeffFlag + (luma ? 0 : 27);
+  CabacState* const dc_state = reader.States() + kHevcSigCoeffFlag + (luma ? 0 : 27);
   unsigned size_offset = log2_size == 2 ? 0 : luma ? 21 : 12;
   if (log2_size == 3) size_offset = luma && scan_idx != kHevcDiagonalScan ? 15 : 9;
 
@@ -181,7 +181,7 @@ Scaling scaling_for(const HEVCDEC_LOCAL_CONTEXT& lc, int log2_size, int c) {
     coded_sub_blocks |= uint64_t{1} << sub_block;
     const bool inner_luma = luma && i > 0;
     if (next >= 0) {
-      uint8_t* const states = dc_state + size_offset + (inner_luma ? 3 : 0);
+      CabacState* const states = dc_state + size_offset + (inner_luma ? 3 : 0);
       const uint8_t* const sig_ctx = scan.sig_ctx[around];
       for (; next > 0; --next) {
         found[count] = static_cast<uint8_t>(next);
@@ -193,7 +193,7 @@ Scaling scaling_for(const HEVCDEC_LOCAL_CONTEXT& lc, int log2_size, int c) {
     }
 
     const unsigned set = (luma ? 0 : 4) + (inner_luma ? 2 : 0) + (greater1 != 0);
-    uint8_t* const greater1_states = reader.States() + kHevcCoeffAbsLevelGreater1Flag + 4 * set;
+    CabacState* const greater1_states = reader.States() + kHevcCoeffAbsLevelGreater1Flag + 4 * set;
     greater1 = 0;
     for (unsigned j = 0; j < std::min(count, 8u); ++j)
       greater1 |= reader.Decision(greater1_states + (greater1 ? 0 : std::min(j + 1, 3u))) << j;

@@ -219,7 +219,7 @@ struct HEVCDEC_CONTEXT {
   bool no_backward_refs;
   bool predicted;  // a slice of the picture has had lists
   HevcCtbCursor next_ctb;
-  uint8_t cabac_state_saved[kHevcContextCount];
+  CabacState cabac_state_saved[kHevcContextCount];
   size_t* substream_offset;  // by row of the segment, and its end
   std::atomic<bool> wavefront_error;
 

@@ -28,14 +28,18 @@ constexpr CabacTables make_tables() {
   CabacTables t{};
   for (int state = 0; state < 128; ++state) {
     const int p = state >> 1;
-    const int mps = state & 1;
     for (int q = 0; q < 4; ++q) {
       const unsigned range = lps_range[p][q];
       const auto places = static_cast<unsigned>(std::countl_zero(static_cast<uint16_t>(range)) - 7);
-      t.unlikely[state] |= uint64_t{places << 8 | range} << 16 * q;
+      t.by_state[state].unlikely |= uint64_t{places << 8 | range} << 16 * q;
     }
-    t.next_state[128 + state] = static_cast<uint8_t>((p < 62 ? p + 1 : p) << 1 | mps);
-    t.next_state[127 - state] = static_cast<uint8_t>(lps_state[p] << 1 | (p == 0 ? 1 - mps : mps));
+    t.by_state[state].state = state;
+  }
+  for (int state = 0; state < 128; ++state) {
+    const int p = state >> 1;
+    const int mps = state & 1;
+    t.next[128 + state] = t.by_state[(p < 62 ? p + 1 : p) << 1 | mps];
+    t.next[127 - state] = t.by_state[lps_state[p] << 1 | (p == 0 ? 1 - mps : mps)];
   }
   return t;
 }

@@ -6,20 +6,25 @@
 
 // The binary arithmetic decoder that H.264 and H.265 have in common.
 
-// What a bin needs, addressed by the context's state byte (pStateIdx << 1 | valMPS) as it stands.
-struct CabacTables {
+// A context. It holds all that its next bin needs, which then waits for a single load.
+struct alignas(16) CabacState {
   // Range of the unlikely value and, 8 bits above, the places by which it is scaled up afterwards: 16 bits for each
-  // value of the two bits below the range's highest. So the state, known early, is all that a load waits for.
-  uint64_t unlikely[128];
-  uint8_t next_state[256];  // [128 + state] after the likely value, [127 - state] after the other
+  // value of the two bits below the range's highest.
+  uint64_t unlikely;
+  int64_t state;  // pStateIdx << 1 | valMPS
+};
+
+struct CabacTables {
+  CabacState by_state[128];
+  CabacState next[256];  // [128 + state] after the likely value, [127 - state] after the other
 };
 extern const CabacTables cabac_tables;
 
-// The state byte of a context at the start of a slice.
-inline uint8_t cabac_initial_state(int slope, int offset, int qp) {
+// A context at the start of a slice.
+inline CabacState cabac_initial_state(int slope, int offset, int qp) {
   int state = 2 * (((slope * qp) >> 4) + offset) - 127;
   state ^= state >> 31;
-  return static_cast<uint8_t>(state > 124 ? 124 + (state & 1) : state);
+  return cabac_tables.by_state[state > 124 ? 124 + (state & 1) : state];
 }
 
 // Of the bits read ahead behind an offset: a single one marks their end, and zeros follow. This puts 32 more in its
@@ -78,7 +83,7 @@ class CabacReader {
     past_end_ = cabac_.past_end;
   }
 
-  uint8_t* States() const { return states_; }
+  CabacState* States() const { return states_; }
 
   // Starts on the byte that past_end names.
   void Start() {
@@ -89,9 +94,9 @@ class CabacReader {
   uint32_t Offset() const { return static_cast<uint32_t>(low_ >> kShift); }
 
   unsigned Decision(unsigned context) { return Decision(states_ + context); }
-  [[gnu::always_inline]] unsigned Decision(uint8_t* state) { return Decision(state, cabac_tables.unlikely[*state]); }
-  // unlikely_ranges: the state's entry in the table, for who can fetch it before it is known which state comes next.
-  [[gnu::always_inline]] unsigned Decision(uint8_t* state, uint64_t unlikely_ranges) {
+  [[gnu::always_inline]] unsigned Decision(CabacState* state) { return Decision(state, state->unlikely); }
+  // unlikely_ranges: the state's, for who can fetch them before it is known which state comes next.
+  [[gnu::always_inline]] unsigned Decision(CabacState* state, uint64_t unlikely_ranges) {
     const uint64_t lps = unlikely_ranges >> (range_ >> 2 & 0x30);
     const uint32_t lps_range = static_cast<uint8_t>(lps), lps_places = static_cast<uint8_t>(lps >> 8);
     const uint32_t mps_range = range_ - lps_range, mps_places = mps_range >> 8 ^ 1;
@@ -99,12 +104,12 @@ class CabacReader {
     // All ones when the unlikely value was coded.
     const int64_t unlikely = static_cast<int64_t>(scaled - low_) >> 63;
     const auto mask = static_cast<uint32_t>(unlikely);
-    const int64_t outcome = unlikely ^ *state;
+    const int64_t outcome = unlikely ^ state->state;
     low_ -= scaled & static_cast<uint64_t>(unlikely);
     // Both outcomes are scaled up before the choice is known: the next bin waits for the range.
     const uint32_t mps_next = mps_range < 256 ? 2 * mps_range : mps_range;
     range_ = mps_next ^ ((mps_next ^ lps_range << lps_places) & mask);
-    *state = cabac_tables.next_state[128 + outcome];
+    *state = cabac_tables.next[128 + outcome];
     low_ <<= mps_places + ((lps_places - mps_places) & mask);
     if (static_cast<uint32_t>(low_) == 0) Refill();
     return outcome & 1;
@@ -182,6 +187,6 @@ class CabacReader {
   uint32_t range_;
   int64_t past_end_;
   const uint8_t* end_;
-  uint8_t* states_;
+  CabacState* states_;
   CabacEngine& cabac_;
 };
