@@ -72,3 +72,4 @@ void deblock_one_mb(AVCDEC_CONTEXT* ctx, uint8_t* luma, uint8_t* chroma, const u
 }  // namespace avc
 
 void avc_fill_deblock_lanes(AvcKernels& table, unsigned features);  // avc_deblock_lanes.cpp
+void avc_fill_deblock_avx2(AvcKernels& table);
