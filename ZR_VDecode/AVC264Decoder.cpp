@@ -125,6 +125,17 @@ int32_t CAVC264Decoder::InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_
   return result;
 }
 
+void CAVC264Decoder::Place(Submission& frame) const {
+  const Crop& crop = frame.crop;
+  const uint32_t width = size_.width - crop.right, rows = size_.height - crop.bottom;
+  constexpr uint32_t kAligned = 64;  // so that a quarter is a multiple of 16
+  if (crop.top != 0 || crop.right >= size_.width || crop.bottom >= size_.height || width * rows % kAligned != 0) return;
+  uint8_t* const cr = frame.picture + size_t{width} * rows;
+  frame.record.picture[0] = {frame.picture, cr + size_t{width} * rows / 4, cr};
+  frame.record.rows = rows;
+  frame.crop.bottom = 0;
+}
+
 VdecOutput CAVC264Decoder::WriteFrame(Submission& frame, int32_t slot, _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* info) {
   const bool fields = frame.frame_info[0] != 0;
   if (frame.record.order_reset) info->order = {0, true};

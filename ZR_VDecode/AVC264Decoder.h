@@ -29,6 +29,7 @@ class CAVC264Decoder final : public ThreadedDecoder {
 
  private:
   VdecOutput WriteFrame(Submission& frame, int32_t slot, _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* info) override;
+  void Place(Submission& frame) const override;
   Kind KindOf(std::span<const uint8_t> frame) const override;
 
   const AvcLibrary& avc_;

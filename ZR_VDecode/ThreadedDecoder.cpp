@@ -21,6 +21,7 @@ int32_t ThreadedDecoder::DecodeOneFrame(const _ZR_VDEC_DECODE_PROC_INFO_STR_* fr
   submission.frame_info[0] = submission.frame_info[1] = 0;
   submission.picture = frame->output;
   submission.crop = crop_;
+  Place(submission);
   submission.kind = KindOf({frame->stream, frame->stream_length});
   submission.answered = false;
   const int32_t result = library_.decode(decoder_, &submission.record);

@@ -47,6 +47,8 @@ class ThreadedDecoder : public IVBaseDecoder {
   // On a thread of the codec: closes the picture up and says what came of the frame.
   virtual VdecOutput WriteFrame(Submission& frame, int32_t slot, _ZR_VDEC_DECODE_OUTPUT_INFO_STR_* info) = 0;
   virtual Kind KindOf(std::span<const uint8_t> frame) const = 0;
+  // Has the codec write only what is seen, where it is wanted, if it can.
+  virtual void Place(Submission& /*frame*/) const {}
   virtual void Failed(uint32_t /*result*/) {}
 
   // Packs the picture that the codec has left in the planes and reports its size. row and rows: as it wrote them.

@@ -39,6 +39,7 @@ struct _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU {
   uint32_t order_reset;  // written by H.264: the order counts behind this picture take its own as 0
   uint32_t attribute;    // written by H.264 and HEVC: the order count
   uint32_t nv12;         // 1: one plane of Cb and Cr in turn instead of two
+  uint32_t rows;         // H.264: luma rows that are wanted, 0: all
 };
 
 struct _VEK_VIDEO_INFORMATION_STRU {

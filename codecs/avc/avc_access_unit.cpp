@@ -84,6 +84,7 @@ void AVCDEC_begin_access_unit(AVCDEC_CONTEXT* ctx) {
 int32_t AVCDEC_decode_nalus(AVCDEC_CONTEXT* ctx, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record) {
   AVCDEC_FRAME& frame = *ctx->frame;
   record->frame_info[1] = 0;
+  frame.record = record;
   // The interface gives this buffer up to us; its emulation prevention bytes go.
   auto* data = const_cast<uint8_t*>(record->stream);
   frame.hand_over_late = ctx->ctx_threads > 1 && sets_follow_slices(data, record->stream_length);
@@ -91,10 +92,14 @@ int32_t AVCDEC_decode_nalus(AVCDEC_CONTEXT* ctx, _VEK_VIDEO_DECODER_PROCESS_PARA
 
   if (frame.picture >= 0) {
     AVCDEC_finish_picture(ctx);
-    if (frame.fields_seen != kAvcFrame) AVCDEC_frameworker_process_broadcast(ctx->cur_pic, kAvcComplete, 1);
+    if (frame.fields_seen != kAvcFrame) {
+      AVCDEC_frameworker_process_broadcast(ctx->cur_pic, kAvcComplete, 1);
+      ctx->structure = kAvcBottomField;  // the field that is missing is as its memory was cleared
+      AVCDEC_output_rows(ctx, 0, ctx->mb_height / 2);
+    }
   }
   if (result != kCodecOk) return result;
-  if (frame.picture >= 0 && !frame.leading) AVCDEC_get_display_frame(ctx, record);
+  if (frame.picture >= 0 && !frame.leading) AVCDEC_describe_output(ctx);
   return check_picture(ctx, record);
 }
 

@@ -124,6 +124,7 @@ struct AVCDEC_FRAME {
   int32_t cur_poc;     // of the current frame or field
   int32_t output_poc;  // of the picture, before any marking changes it
   int32_t output_width;
+  _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record;  // of the access unit
   int32_t mmco_count;  // of the current frame or field; later slices must repeat them
   uint8_t mmco_operations[kAvcMaxMmco];
   int32_t mb_count;       // macroblocks decoded in the access unit
@@ -253,4 +254,6 @@ bool AVCDEC_build_ref_lists(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& head
 
 // --- Output: avc_output.cpp
 
-void AVCDEC_get_display_frame(AVCDEC_CONTEXT* ctx, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record);
+// Copies final rows of macroblocks to the caller's planes, while they are still in the cache.
+void AVCDEC_output_rows(AVCDEC_CONTEXT* ctx, int first_row, int end_row);
+void AVCDEC_describe_output(AVCDEC_CONTEXT* ctx);

@@ -247,6 +247,7 @@ class SliceLoop {
     const int y = ctx_->mb_y;
     if (y == 0) return;
     AVCDEC_line_mb_padding(ctx_, frame_.finished_rows, y);
+    AVCDEC_output_rows(ctx_, frame_.finished_rows, y);
     frame_.finished_rows = y;
     const int field = ctx_->structure == kAvcBottomField;
     if (ctx_->ctx_threads > 1)

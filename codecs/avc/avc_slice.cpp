@@ -195,7 +195,10 @@ void AVCDEC_commit_marking(AVCDEC_CONTEXT* ctx) {
 void AVCDEC_finish_picture(AVCDEC_CONTEXT* ctx) {
   AVCDEC_FRAME& frame = *ctx->frame;
   const int32_t rows = ctx->mb_height >> ctx->field_pic;
-  if (frame.finished_rows < rows) AVCDEC_line_mb_padding(ctx, frame.finished_rows, rows);
+  if (frame.finished_rows < rows) {
+    AVCDEC_line_mb_padding(ctx, frame.finished_rows, rows);
+    AVCDEC_output_rows(ctx, frame.finished_rows, rows);
+  }
   frame.finished_rows = rows;
   AVCDEC_frameworker_process_broadcast(ctx->cur_pic, kAvcComplete, ctx->structure == kAvcBottomField);
 }

@@ -357,6 +357,21 @@ TEST(H264, AnswersForEveryFrameThatTheCodecTook) {
   EXPECT_EQ(alive, 0);
 }
 
+// Where it can, the codec writes them in their place.
+TEST(H264, GivesTheCroppedPicture) {
+  const struct {
+    const char* name;
+    uint32_t width, height;
+  } cases[] = {{"low.264", 176, 132}, {"tall.264", 170, 132}, {"uneven.264", 100, 66}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Driven<CAVC264Decoder> h264(GetAvcLibrary());
+    h264.Check(KeyFrame(c.name));
+    ASSERT_EQ(h264.Init(h264.info.width, h264.info.height), kVdecOk);
+    h264.ExpectPicture(KeyFrame(c.name), c.width, c.height, Judged(c.name));
+  }
+}
+
 TEST(H264, MakesOnePictureOfTwoFields) {
   Driven<CAVC264Decoder> h264(GetAvcLibrary());
   h264.Check(KeyFrame("small_fields.264"));

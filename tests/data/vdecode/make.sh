@@ -42,6 +42,10 @@ x265="-c:v libx265 -crf 34 -x265-params info=0:log-level=0:keyint=9"
 rounded="min(trunc((val+2)/4),255)*4"
 for name in ten_bits cropped; do judge $name.265 "lutyuv=y='$rounded':u='$rounded':v='$rounded',format=yuv420p"; done
 
+encode low.264 176x132 null -crf 34
+encode tall.264 176x144 null -crf 34 -bsf:v h264_metadata=crop_right=6:crop_top=4:crop_bottom=8
+encode uneven.264 100x66 null -crf 34
+for name in low tall uneven; do judge $name.264; done
 encode many_references.264 96x64 null -crf 40 -refs 16 -bsf:v filter_units=remove_types=6
 ./two_fields.py small_fields.264 6 4
 judge small_fields.264
