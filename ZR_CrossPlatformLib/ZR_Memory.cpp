@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr size_t kLargePage = 2 << 20;
+
 // Lies just below the block.
 struct Prefix {
   void* allocation;
@@ -33,7 +35,7 @@ void* Map([[maybe_unused]] size_t size) {
 
 void* AlignedBlock(size_t size, size_t alignment, void* (*allocate)(size_t)) {
   if (alignment != 0 && !std::has_single_bit(alignment)) return nullptr;
-  alignment = std::max(alignment, alignof(Prefix));
+  alignment = std::max(alignment, size < kLargePage ? alignof(Prefix) : kLargePage);
   size_t total;
   if (__builtin_add_overflow(size, alignment, &total) || __builtin_add_overflow(total, sizeof(Prefix), &total)) {
     return nullptr;
@@ -44,6 +46,7 @@ void* AlignedBlock(size_t size, size_t alignment, void* (*allocate)(size_t)) {
   uintptr_t end = reinterpret_cast<uintptr_t>(prefix.allocation) + sizeof(Prefix) + alignment;
   auto* block = reinterpret_cast<Prefix*>(end & ~(alignment - 1));
   block[-1] = prefix;
+  if (prefix.mapped && size >= kLargePage) ZR_PreferLargePages(block, size);
   return block;
 }
 
@@ -68,6 +71,5 @@ void ZR_Aligned_Free(void* block) {
 }
 
 void ZR_PreferLargePages(void* block, size_t size) {
-  constexpr size_t kLargePage = 2 << 20;
   if (std::align(kLargePage, kLargePage, block, size)) madvise(block, size / kLargePage * kLargePage, MADV_HUGEPAGE);
 }
