@@ -50,8 +50,9 @@ TEST(Controls, SeeksShowExactlyThatPicture) {
       EXPECT_EQ(recording.OnScreen(), picture) << "by ratio";
     }
     EXPECT_FALSE(Zelvo_SetCurrentFrameNum(port, last + 1));
-    // A slider is dragged to the end, which is told in whole seconds.
+    // A slider is dragged to the end, which is told to the nearest second.
     const unsigned end = static_cast<unsigned>(Zelvo_GetFileTime(port)) * 1000;
+    EXPECT_NEAR(end, recording.TimeOf(kLast), 540);
     EXPECT_TRUE(Zelvo_SetPlayedTimeEx(port, end));
     EXPECT_LE(recording.TimeOf(recording.OnScreen()), end);
     EXPECT_TRUE(recording.OnScreen() == kLast || recording.TimeOf(recording.OnScreen() + 1) > end);
