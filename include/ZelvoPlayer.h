@@ -178,7 +178,7 @@ typedef struct _MP_FRAME_INFO_ {
   uint32_t watermark_length;
   uint32_t watermark_present;
   const uint8_t* watermark;
-  float play_speed; /* above 1.0 for frames recorded for fast playback */
+  float play_speed; /* at which the player ran when it decoded the frame: 2.0 twice as fast, 0.5 half */
 } _MP_FRAME_INFO_;
 
 typedef struct MP_FRAME_POS {
@@ -324,6 +324,7 @@ ZELVO_API unsigned int MP_SetDecryptKey(void* handle, const _MP_DECRYPT_KEY_* ke
 ZELVO_API unsigned int MP_GetDecryptKey(void* handle, _MP_DECRYPT_KEY_* key, int channel);
 ZELVO_API unsigned int MP_SetVideoWindow(void* handle, void* window, int region, int channel);
 ZELVO_API unsigned int MP_SetVideoDisplayRegion(void* handle, const _MP_RECT_* rect, int region, int channel);
+/* Changes nothing about where the picture appears: checks its arguments and draws it again. */
 ZELVO_API unsigned int MP_SetVideoDisplayRegionOnWnd(void* handle, const _MP_RECT_* rect, int region, int channel);
 ZELVO_API unsigned int MP_SetVideoEffect(void* handle, _MP_VIDEO_EFFECT_ effect, int value, int region, int channel);
 ZELVO_API unsigned int MP_GetVideoEffect(void* handle, _MP_VIDEO_EFFECT_ effect, int* value, int region, int channel);

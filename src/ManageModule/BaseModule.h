@@ -5,6 +5,8 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <new>
+#include <tuple>
 #include <type_traits>
 #include <utility>
 
@@ -103,6 +105,28 @@ class CBaseModule : public virtual IModule {
   std::atomic<IModule*> next_ = nullptr;
 };
 
+constexpr uint32_t kStageCallbacks = 11;  // the most that a channel of any stage has
+
+// Gives a module a callback of the application. Unlike std::function it never allocates: a failure while a module
+// is being made would cost pictures, and nobody would be told.
+template <class Module>
+class Teller {
+ public:
+  Teller() = default;
+  template <class Tell>
+  Teller(Tell tell)
+      : call_([](const void* kept, Module& module) { return (*static_cast<const Tell*>(kept))(module); }) {
+    static_assert(sizeof(Tell) <= sizeof(kept_) && std::is_trivially_copyable_v<Tell>);
+    new (kept_) Tell(tell);
+  }
+  explicit operator bool() const { return call_; }
+  uint32_t operator()(Module& module) const { return call_(kept_, module); }
+
+ private:
+  uint32_t (*call_)(const void* kept, Module& module) = nullptr;
+  alignas(void*) unsigned char kept_[32] = {};
+};
+
 // A stage with a work module on each channel, and the settings that a module made later starts with.
 //
 // The application, the thread that pushes and the thread that displays all come here at once. The mutex guards
@@ -159,6 +183,23 @@ class CModuleStage : public CBaseModule {
     }
     return slots_[channel].module;
   }
+
+  // Tells the module that is there of a callback, and each that is made later unless the application took it back.
+  // which names it among those of the channel.
+  uint32_t Register(uint32_t channel, uint32_t which, bool is_set, const Teller<Module>& tell) {
+    if (channel >= kStageChannels) return MP_E_PARAMETER;
+    std::unique_lock lock(mutex_);
+    callbacks_[channel][which] = is_set ? tell : Teller<Module>();
+    ++version_;
+    const ModulePtr module = slots_[channel].module;
+    lock.unlock();
+    return module ? tell(*module) : MP_OK;
+  }
+  Teller<Module> Registered(uint32_t channel, uint32_t which) const {
+    std::lock_guard lock(mutex_);
+    return callbacks_[channel][which];
+  }
+
   template <class Get>
   auto Kept(Get get) const {
     std::lock_guard lock(mutex_);
@@ -166,7 +207,7 @@ class CModuleStage : public CBaseModule {
   }
 
   // The channel's module of that kind. One of another kind is let go; then create() makes a new one and
-  // prepare(module, settings) gives it all that was kept.
+  // prepare(module, settings) gives it all that was kept but the callbacks, which it has by then.
   template <class Create, class Prepare>
   ModulePtr Obtain(uint32_t channel, uint32_t kind, Create create, Prepare prepare) {
     for (Slot& slot = slots_[channel];;) {
@@ -178,7 +219,11 @@ class CModuleStage : public CBaseModule {
       const ModulePtr made = create();
       if (!made) return nullptr;
       // Only now: however long that took, no change meanwhile is a reason to start over.
-      const auto [settings, version] = Kept([this](const Settings& kept) { return std::pair(kept, version_); });
+      const auto [settings, callbacks, version] =
+          Kept([&](const Settings& kept) { return std::tuple(kept, callbacks_[channel], version_); });
+      for (const Teller<Module>& tell : callbacks) {
+        if (tell) tell(*made);
+      }
       prepare(*made, settings);
       std::lock_guard again(mutex_);
       // Otherwise it is made anew: preparing it once more would leave it a callback that was taken back meanwhile.
@@ -199,6 +244,7 @@ class CModuleStage : public CBaseModule {
   std::array<Slot, kStageChannels> Clear(const Settings& settings) {
     std::lock_guard lock(mutex_);
     settings_ = settings;
+    callbacks_ = {};
     ++version_;
     return std::exchange(slots_, {});
   }
@@ -214,5 +260,6 @@ class CModuleStage : public CBaseModule {
   mutable std::mutex mutex_;
   std::array<Slot, kStageChannels> slots_;
   Settings settings_;
+  std::array<std::array<Teller<Module>, kStageCallbacks>, kStageChannels> callbacks_;
   uint64_t version_ = 0;
 };

@@ -6,6 +6,8 @@
 
 namespace {
 
+enum DecoderCallback : uint32_t { kDecodeCallback, kRunTimeInfoCallback };
+
 // Codecs that a hardware decoder takes.
 bool HasHardwareDecoder(uint32_t codec) {
   return codec == kCodecPrivateH264 || codec == kCodecHevc || codec == kCodecH264;
@@ -61,8 +63,6 @@ CDecoder::ModulePtr CDecoder::GetProxy(uint32_t codec, uint32_t channel) {
       [&](IDecoder& made, const DecoderSettings& kept) {
         if (kind == CodecKind::kPrivate) return;
         const DecoderSettings::Channel& own = kept.channel[channel];
-        if (own.decode) made.RegisterDecodeCB(own.decode, own.decode_user);
-        if (own.run_time_info) made.RegisterRunTimeInfoCB(own.run_time_info, own.run_time_info_user);
         made.SetDecodeType(own.decode_type);
         if (kind != CodecKind::kVideo) return;
         made.SetPlaySpeed(own.play_speed);
@@ -251,19 +251,16 @@ uint32_t CDecoder::ReturnVsubSurfaceFlag(uint32_t flag) {
 }
 
 uint32_t CDecoder::RegisterDecodeCB(MP_DecodeCB function, void* user, uint32_t channel) {
-  if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](DecoderSettings& kept) {
-    kept.channel[channel].decode = function;
-    kept.channel[channel].decode_user = user;
-  });
-  return module ? module->RegisterDecodeCB(function, user) : MP_OK;
+  return Register(channel, kDecodeCallback, function,
+                  [=](IDecoder& module) { return module.RegisterDecodeCB(function, user); });
 }
 
 uint32_t CDecoder::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user, uint32_t channel) {
   if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](DecoderSettings& kept) {
+  Keep(channel, [=](DecoderSettings& kept) {
     kept.channel[channel].run_time_info = function;
     kept.channel[channel].run_time_info_user = user;
   });
-  return module ? module->RegisterRunTimeInfoCB(function, user) : MP_OK;
+  return Register(channel, kRunTimeInfoCallback, function,
+                  [=](IDecoder& module) { return module.RegisterRunTimeInfoCB(function, user); });
 }

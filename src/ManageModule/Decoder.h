@@ -10,9 +10,7 @@ class CDecoder;
 struct DecoderSettings {
   struct Channel {
     uint32_t decode_type = 0x23;
-    MP_DecodeCB decode = nullptr;
-    void* decode_user = nullptr;
-    MP_RunTimeInfoCB run_time_info = nullptr;
+    MP_RunTimeInfoCB run_time_info = nullptr;  // for what the stage itself has to tell
     void* run_time_info_user = nullptr;
     int stop = 0;
     int play_speed = 1;

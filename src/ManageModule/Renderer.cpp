@@ -15,6 +15,18 @@ constexpr uint32_t kDefaultPictures = 6;
 constexpr uint32_t kMaxSoundFrames = 25;
 constexpr uint32_t kDefaultSoundFrames = 15;
 
+enum RendererCallback : uint32_t {
+  kDisplay,
+  kDisplayInner,
+  kWatermark,
+  kIVSDraw,
+  kDimension,
+  kAdditionData,
+  kRunTimeInfo,
+  kDraw,  // and one further for each region: stays the last
+};
+static_assert(kDraw + kDisplayRegions <= kStageCallbacks);
+
 // user is the stage.
 uint32_t FrameRateCB(void*, void* user, int, uint32_t ms) {
   return user ? static_cast<CRenderer*>(user)->FPSChangeCB(ms) : MP_OK;
@@ -85,37 +97,11 @@ CRenderer::ModulePtr CRenderer::ObtainVideo(uint32_t channel) {
       [&](IRenderer& made, const RendererSettings& kept) {
         is_new = true;
         const RendererSettings::Channel& own = kept.channel[channel];
-        const int index = static_cast<int>(channel);
-        if (own.display.function) {
-          made.RegisterDisplayCB(own.display.function, own.display.user, own.display.region);
-        }
-        if (own.display_inner.function) {
-          made.RegisterDisplayInnerCB(own.display_inner.function, own.display_inner.user, own.display_inner.region);
-        }
-        if (own.watermark.function) made.RegisterWatermarkCB(own.watermark.function, own.watermark.user);
-        for (const RendererSettings::Region& region : own.region) {
-          if (region.draw.function) {
-            made.RegisterDrawCB(region.draw.function, region.draw.user, region.draw.region, index);
-          }
-        }
-        if (own.ivs_draw.function) {
-          made.RegisterIVSDrawCB(own.ivs_draw.function, own.ivs_draw.user, own.ivs_draw.region, index);
-        }
-        if (kept.follow_frame_rate) made.RegisterInnerFrameRateCB(FrameRateCB, this, index);
-        if (own.dimension.function) {
-          made.RegisterVideoDimensionCB(own.dimension.function, own.dimension.user, index);
-        }
-        if (own.addition_data.function) {
-          made.RegisterAdditionDataCB(own.addition_type, own.addition_data.function, own.addition_data.user,
-                                      own.addition_data.region, index);
-        }
+        if (kept.follow_frame_rate) made.RegisterInnerFrameRateCB(FrameRateCB, this, static_cast<int>(channel));
         if (own.buffer_value) made.SetBufferValue(own.buffer_kind, own.buffer_value);
         made.SetVideoEngine(kept.video_engine);
         made.SetStreamMode(kept.stream_mode);
         made.SetDecodeEngine(kept.decode_engine);
-        if (own.run_time_info.function) {
-          made.RegisterRunTimeInfoCB(own.run_time_info.function, own.run_time_info.user);
-        }
       });
   if (is_new) Keep(channel, [](RendererSettings& kept) { kept.follow_frame_rate = true; });
   return module;
@@ -153,8 +139,8 @@ uint32_t CRenderer::SetVideoWindow(void* window, uint32_t region, uint32_t chann
   if (!module) module = ObtainVideo(channel);
   if (!module) return MP_E_NO_MEMORY;
 
-  const RendererSettings::Channel own = Kept([=](const RendererSettings& kept) { return kept.channel[channel]; });
-  const RendererSettings::Region& view = own.region[region];
+  const RendererSettings::Region view =
+      Kept([=](const RendererSettings& kept) { return kept.channel[channel].region[region]; });
   const int index = static_cast<int>(region);
   const auto apply = [&](_MP_VIDEO_EFFECT_ effect) {
     const int value = view.effect[effect];
@@ -165,15 +151,13 @@ uint32_t CRenderer::SetVideoWindow(void* window, uint32_t region, uint32_t chann
   module->SetVideoWindow(window, index);
   module->SetNeedDisplay(index, view.need_display);
   if (view.has_part) module->SetDisplayRegion(&view.part, index);
-  if (view.has_place) module->SetDisplayRegionOnWnd(&view.place, index);
   for (const _MP_VIDEO_EFFECT_ effect :
        {MP_EFFECT_BRIGHTNESS, MP_EFFECT_CONTRAST, MP_EFFECT_SATURATION, MP_EFFECT_HUE, MP_EFFECT_SHARPEN,
         MP_EFFECT_DISPLAY_FILTER_8, MP_EFFECT_PICTURE_SIZE, MP_EFFECT_DISPLAY_FILTER}) {
     apply(effect);
   }
   const uint32_t result = module->SetVideoWindow(window, index);
-  module->RegisterAdditionDataCB(own.addition_type, own.addition_data.function, own.addition_data.user,
-                                 own.addition_data.region, static_cast<int>(channel));
+  if (const auto tell = Registered(channel, kAdditionData)) tell(*module);
   return result;
 }
 
@@ -202,12 +186,7 @@ uint32_t CRenderer::SetDisplayRegion(const _MP_RECT_* rect, uint32_t region, uin
 uint32_t CRenderer::SetDisplayRegionOnWnd(const _MP_RECT_* rect, uint32_t region, uint32_t channel) {
   if (channel >= kStageChannels || region >= kDisplayRegions) return MP_E_PARAMETER;
   if (DecodesInHardware()) return MP_E_NOT_SUPPORTED;
-  const ModulePtr module = Keep(channel, [=](RendererSettings& kept) {
-    RendererSettings::Region& view = kept.channel[channel].region[region];
-    view.has_place = rect != nullptr;
-    if (rect) view.place = *rect;
-  });
-  return module ? module->SetDisplayRegionOnWnd(rect, static_cast<int>(region)) : MP_OK;
+  return Forward(channel, MP_OK, &IRenderer::SetDisplayRegionOnWnd, rect, static_cast<int>(region));
 }
 
 uint32_t CRenderer::SetVideoEffect(_MP_VIDEO_EFFECT_ effect, int value, uint32_t region, uint32_t channel) {
@@ -404,72 +383,53 @@ uint32_t CRenderer::DisableInnerFrameRateCB(int) {
 }
 
 uint32_t CRenderer::RegisterDisplayCB(MP_DisplayCB function, void* user, uint32_t region, uint32_t channel) {
-  if (channel >= kStageChannels || region >= kDisplayRegions) return MP_E_PARAMETER;
-  const int index = static_cast<int>(region);
-  const ModulePtr module = Keep(channel, [=](RendererSettings& kept) {
-    kept.channel[channel].display = {function, user, index};
+  if (region >= kDisplayRegions) return MP_E_PARAMETER;
+  return Register(channel, kDisplay, function, [=](IRenderer& module) {
+    return module.RegisterDisplayCB(function, user, static_cast<int>(region));
   });
-  return module ? module->RegisterDisplayCB(function, user, index) : MP_OK;
 }
 
 uint32_t CRenderer::RegisterDisplayInnerCB(MP_DisplayInnerCB function, void* user, uint32_t region, uint32_t channel) {
-  if (channel >= kStageChannels || region >= kDisplayRegions) return MP_E_PARAMETER;
-  const int index = static_cast<int>(region);
-  const ModulePtr module = Keep(channel, [=](RendererSettings& kept) {
-    kept.channel[channel].display_inner = {function, user, index};
+  if (region >= kDisplayRegions) return MP_E_PARAMETER;
+  return Register(channel, kDisplayInner, function, [=](IRenderer& module) {
+    return module.RegisterDisplayInnerCB(function, user, static_cast<int>(region));
   });
-  return module ? module->RegisterDisplayInnerCB(function, user, index) : MP_OK;
 }
 
 uint32_t CRenderer::RegisterWatermarkCB(MP_WatermarkCB function, void* user, uint32_t channel) {
-  if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](RendererSettings& kept) {
-    kept.channel[channel].watermark = {function, user};
-  });
-  return module ? module->RegisterWatermarkCB(function, user) : MP_OK;
+  return Register(channel, kWatermark, function,
+                  [=](IRenderer& module) { return module.RegisterWatermarkCB(function, user); });
 }
 
 uint32_t CRenderer::RegisterDrawCB(MP_DrawCB function, void* user, uint32_t region, uint32_t channel) {
-  if (channel >= kStageChannels || region >= kDisplayRegions) return MP_E_PARAMETER;
-  const int index = static_cast<int>(region);
-  const ModulePtr module = Keep(channel, [=](RendererSettings& kept) {
-    kept.channel[channel].region[region].draw = {function, user, index};
+  if (region >= kDisplayRegions) return MP_E_PARAMETER;
+  return Register(channel, kDraw + region, function, [=](IRenderer& module) {
+    return module.RegisterDrawCB(function, user, static_cast<int>(region), static_cast<int>(channel));
   });
-  return module ? module->RegisterDrawCB(function, user, index, static_cast<int>(channel)) : MP_OK;
 }
 
 uint32_t CRenderer::RegisterIVSDrawCB(MP_IVSDrawCB function, void* user, uint32_t region, uint32_t channel) {
-  if (channel >= kStageChannels || region >= kDisplayRegions) return MP_E_PARAMETER;
-  const int index = static_cast<int>(region);
-  const ModulePtr module = Keep(channel, [=](RendererSettings& kept) {
-    kept.channel[channel].ivs_draw = {function, user, index};
+  if (region >= kDisplayRegions) return MP_E_PARAMETER;
+  return Register(channel, kIVSDraw, function, [=](IRenderer& module) {
+    return module.RegisterIVSDrawCB(function, user, static_cast<int>(region), static_cast<int>(channel));
   });
-  return module ? module->RegisterIVSDrawCB(function, user, index, static_cast<int>(channel)) : MP_OK;
 }
 
 uint32_t CRenderer::RegisterVideoDimensionCB(MP_VideoDimensionCB function, void* user, uint32_t channel) {
-  if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](RendererSettings& kept) {
-    kept.channel[channel].dimension = {function, user};
+  return Register(channel, kDimension, function, [=](IRenderer& module) {
+    return module.RegisterVideoDimensionCB(function, user, static_cast<int>(channel));
   });
-  return module ? module->RegisterVideoDimensionCB(function, user, static_cast<int>(channel)) : MP_OK;
 }
 
 uint32_t CRenderer::RegisterAdditionDataCB(uint32_t type, MP_AdditionDataCB function, void* user, uint32_t region,
                                            uint32_t channel) {
-  if (channel >= kStageChannels || region >= kDisplayRegions) return MP_E_PARAMETER;
-  const int index = static_cast<int>(region);
-  const ModulePtr module = Keep(channel, [=](RendererSettings& kept) {
-    kept.channel[channel].addition_data = {function, user, index};
-    kept.channel[channel].addition_type = type;
+  if (region >= kDisplayRegions) return MP_E_PARAMETER;
+  return Register(channel, kAdditionData, function, [=](IRenderer& module) {
+    return module.RegisterAdditionDataCB(type, function, user, static_cast<int>(region), static_cast<int>(channel));
   });
-  return module ? module->RegisterAdditionDataCB(type, function, user, index, static_cast<int>(channel)) : MP_OK;
 }
 
 uint32_t CRenderer::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user, uint32_t channel) {
-  if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](RendererSettings& kept) {
-    kept.channel[channel].run_time_info = {function, user};
-  });
-  return module ? module->RegisterRunTimeInfoCB(function, user) : MP_OK;
+  return Register(channel, kRunTimeInfo, function,
+                  [=](IRenderer& module) { return module.RegisterRunTimeInfoCB(function, user); });
 }

@@ -7,12 +7,6 @@ class CRenderer;
 constexpr uint32_t kDisplayRegions = 4;
 
 struct RendererSettings {
-  template <class Function>
-  struct Callback {
-    Function function = nullptr;
-    void* user = nullptr;
-    int region = 0;
-  };
   static constexpr uint32_t kEffects = MP_EFFECT_DISPLAY_FILTER_16 + 1;
   // Brightness to sharpen, picture size, and the three filters.
   static constexpr std::array<int, kEffects> kNeutral = {64, 64, 64, 64, 64, 1, 0, 0, 0};
@@ -21,22 +15,11 @@ struct RendererSettings {
     void* window = nullptr;
     std::array<int, kEffects> effect = kNeutral;
     int need_display = 0;
-    Callback<MP_DrawCB> draw;
     bool has_part = false;  // shows a part of the picture
     _MP_RECT_ part = {};
-    bool has_place = false;  // is drawn in a part of the window
-    _MP_RECT_ place = {};
   };
   struct Channel {
     std::array<Region, kDisplayRegions> region;
-    Callback<MP_DisplayCB> display;
-    Callback<MP_DisplayInnerCB> display_inner;
-    Callback<MP_WatermarkCB> watermark;
-    Callback<MP_IVSDrawCB> ivs_draw;
-    Callback<MP_VideoDimensionCB> dimension;
-    Callback<MP_AdditionDataCB> addition_data;
-    uint32_t addition_type = 0;
-    Callback<MP_RunTimeInfoCB> run_time_info;
     _MP_BUFFER_ buffer_kind = 0xFFFFFFFF;
     uint32_t buffer_value = 6;
     int display_mode = 0;

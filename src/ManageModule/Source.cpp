@@ -6,6 +6,8 @@
 
 namespace {
 
+enum SourceCallback : uint32_t { kFileIndex, kSourceBuf, kRunTimeInfo };
+
 constexpr uint32_t kDefaultBufferSize = 0x200000;
 constexpr uint32_t kOwnFormatBufferSize = 0x100000;
 constexpr uint32_t kMpegBufferSize = 144384;  // 768 transport packets
@@ -28,17 +30,7 @@ CSource::~CSource() {
 template <class Create>
 CSource::ModulePtr CSource::ObtainModule(Create create) {
   return Obtain(
-      0, 0, [&] { return create(this, 0, port_); },
-      [](ISource& module, const SourceSettings& kept) {
-        if (module.IsFileSource()) {
-          if (kept.file_index) module.RegisterFileIndexCB(kept.file_index, kept.file_index_user);
-          return;
-        }
-        if (kept.source_buf) {
-          module.RegisterSourceBufCB(kept.source_buf_threshold, kept.source_buf, kept.source_buf_user);
-        }
-        if (kept.run_time_info) module.RegisterRunTimeInfoCB(kept.run_time_info, kept.run_time_info_user);
-      });
+      0, 0, [&] { return create(this, 0, port_); }, [](ISource&, const SourceSettings&) {});
 }
 
 uint32_t CSource::OpenFile(const char* path, int* channels) {
@@ -54,7 +46,7 @@ uint32_t CSource::OpenFile(const char* path, int* channels) {
 
 uint32_t CSource::OpenStream(const _MP_STREAM_DATA_* header, int* channels) {
   if (!header) return MP_E_PARAMETER;
-  if (Kept([](const SourceSettings& kept) { return kept.file_index; })) return MP_E_FILE_INDEX_CB;
+  if (Registered(0, kFileIndex)) return MP_E_FILE_INDEX_CB;
   const ModulePtr module = ObtainModule(CreateStreamSource);
   return module ? module->OpenStream(header, channels) : MP_E_NO_MEMORY;
 }
@@ -121,30 +113,22 @@ uint32_t CSource::GetBufferValue(_MP_BUFFER_ kind, uint32_t* value, uint32_t cha
 }
 
 uint32_t CSource::RegisterFileIndexCB(MP_FileIndexCB function, void* user) {
-  const ModulePtr module = Keep(0, [=](SourceSettings& kept) {
-    kept.file_index = function;
-    kept.file_index_user = user;
-  });
-  return module ? module->RegisterFileIndexCB(function, user) : MP_OK;
+  return Register(0, kFileIndex, function, [=](ISource& module) { return module.RegisterFileIndexCB(function, user); });
 }
 
 uint32_t CSource::RegisterSourceBufCB(uint32_t threshold, MP_SourceBufCB function, void* user) {
-  const ModulePtr module = Keep(0, [=](SourceSettings& kept) {
-    kept.source_buf = function;
-    kept.source_buf_user = user;
-    kept.source_buf_threshold = threshold;
-  });
-  if (threshold > kMaxBufferSize) return MP_E_PARAMETER;
-  return module ? module->RegisterSourceBufCB(threshold, function, user) : MP_OK;
+  const bool in_range = threshold <= kMaxBufferSize;
+  // A stream that is opened later gets what is refused, too.
+  if (!in_range && ModuleAt(0)) return MP_E_PARAMETER;
+  const uint32_t result = Register(
+      0, kSourceBuf, function, [=](ISource& module) { return module.RegisterSourceBufCB(threshold, function, user); });
+  return in_range ? result : MP_E_PARAMETER;
 }
 
 uint32_t CSource::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user, uint32_t channel) {
   if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](SourceSettings& kept) {
-    kept.run_time_info = function;
-    kept.run_time_info_user = user;
-  });
-  return module ? module->RegisterRunTimeInfoCB(function, user) : MP_OK;
+  return Register(0, kRunTimeInfo, function,
+                  [=](ISource& module) { return module.RegisterRunTimeInfoCB(function, user); });
 }
 
 uint32_t CSource::OutputData(uint32_t channel) {

@@ -5,13 +5,6 @@
 
 struct SourceSettings {
   std::array<uint32_t, kStageChannels> buffer_size;  // of ring buffers not made yet
-  MP_FileIndexCB file_index = nullptr;
-  void* file_index_user = nullptr;
-  MP_SourceBufCB source_buf = nullptr;
-  void* source_buf_user = nullptr;
-  uint32_t source_buf_threshold = 0;
-  MP_RunTimeInfoCB run_time_info = nullptr;
-  void* run_time_info_user = nullptr;
 
   SourceSettings();
 };

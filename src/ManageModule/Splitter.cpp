@@ -2,6 +2,12 @@
 
 #include <algorithm>
 
+namespace {
+
+enum SplitterCallback : uint32_t { kWatermark, kEncryptType, kAdditionData, kRunTimeInfo };
+
+}  // namespace
+
 uint32_t CSplitterInput::InputData(uint8_t* data, uint32_t length, void* info) {
   if (!data) return MP_E_PARAMETER;
   const CSplitter::ModulePtr module = owner_->GetProxy(GetPinProp().type, GetOutputIndex());
@@ -29,17 +35,11 @@ CSplitter::ModulePtr CSplitter::GetProxy(uint32_t format, uint32_t channel) {
         }
         if (kept.has_key) module.SetDcryptKey({kept.key_type, kept.key_bits, kept.key.data()});
         const SplitterSettings::Channel& own = kept.channel[channel];
-        module.RegisterDecryptCallBack(own.watermark.function, own.watermark.user);
-        module.RegisterEncryptTypeCallBack(own.encrypt_type.type, own.encrypt_type.function, own.encrypt_type.user);
         module.SetPreRecordFlag(own.pre_record_on, &own.media_info);
-        module.RegisterPreRecordCallBack(own.pre_record.function, own.pre_record.user, 0);
-        module.RegisterAdditionDataCallBack(own.addition_data.type, own.addition_data.function, own.addition_data.user);
+        module.RegisterPreRecordCallBack(own.pre_record, own.pre_record_user, 0);
         module.SetAimFrameTime(own.aim_kind, 0, 0);
         module.SetRTPSessionInfo(&kept.session, kept.has_session, &kept.header);
         module.SetStreamMode(kept.stream_mode);
-        if (own.run_time_info.function) {
-          module.RegisterRunTimeInfoCB(own.run_time_info.function, own.run_time_info.user);
-        }
       });
 }
 
@@ -194,41 +194,30 @@ uint32_t CSplitter::SetStreamMode(int mode) {
 }
 
 uint32_t CSplitter::RegisterDecryptCallBack(MP_WatermarkCB function, void* user, uint32_t channel) {
-  if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](SplitterSettings& kept) {
-    kept.channel[channel].watermark = {function, user};
-  });
-  return module ? module->RegisterDecryptCallBack(function, user) : MP_OK;
+  return Register(channel, kWatermark, function,
+                  [=](ISplitter& module) { return module.RegisterDecryptCallBack(function, user); });
 }
 
 uint32_t CSplitter::RegisterEncryptTypeCB(uint32_t type, MP_EncryptTypeCB function, void* user, uint32_t channel) {
-  if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](SplitterSettings& kept) {
-    kept.channel[channel].encrypt_type = {function, user, type};
-  });
-  return module ? module->RegisterEncryptTypeCallBack(type, function, user) : MP_OK;
+  return Register(channel, kEncryptType, function,
+                  [=](ISplitter& module) { return module.RegisterEncryptTypeCallBack(type, function, user); });
 }
 
 uint32_t CSplitter::RegisterPreRecordCB(MP_PreRecordCB function, void* user, uint32_t channel, uint32_t start) {
   if (channel >= kStageChannels) return MP_E_PARAMETER;
   const ModulePtr module = Keep(channel, [=](SplitterSettings& kept) {
-    kept.channel[channel].pre_record = {function, user};
+    kept.channel[channel].pre_record = function;
+    kept.channel[channel].pre_record_user = user;
   });
   return module ? module->RegisterPreRecordCallBack(function, user, start) : MP_E_ORDER;
 }
 
 uint32_t CSplitter::RegisterAdditionDataCB(uint32_t type, MP_AdditionDataCB function, void* user, uint32_t channel) {
-  if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](SplitterSettings& kept) {
-    kept.channel[channel].addition_data = {function, user, type};
-  });
-  return module ? module->RegisterAdditionDataCallBack(type, function, user) : MP_OK;
+  return Register(channel, kAdditionData, function,
+                  [=](ISplitter& module) { return module.RegisterAdditionDataCallBack(type, function, user); });
 }
 
 uint32_t CSplitter::RegisterRunTimeInfoCB(MP_RunTimeInfoCB function, void* user, uint32_t channel) {
-  if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](SplitterSettings& kept) {
-    kept.channel[channel].run_time_info = {function, user};
-  });
-  return module ? module->RegisterRunTimeInfoCB(function, user) : MP_OK;
+  return Register(channel, kRunTimeInfo, function,
+                  [=](ISplitter& module) { return module.RegisterRunTimeInfoCB(function, user); });
 }

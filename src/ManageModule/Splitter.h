@@ -7,18 +7,9 @@ class CSplitter;
 struct SplitterSettings {
   static constexpr uint32_t kMaxKeyBits = 128;
 
-  template <class Function>
-  struct Callback {
-    Function function = nullptr;
-    void* user = nullptr;
-    uint32_t type = 0;
-  };
   struct Channel {
-    Callback<MP_WatermarkCB> watermark;
-    Callback<MP_EncryptTypeCB> encrypt_type;
-    Callback<MP_PreRecordCB> pre_record;
-    Callback<MP_AdditionDataCB> addition_data;
-    Callback<MP_RunTimeInfoCB> run_time_info;
+    MP_PreRecordCB pre_record = nullptr;  // is taken only once the flag is on
+    void* pre_record_user = nullptr;
     int pre_record_on = 0;
     _MP_MEDIA_INFO_ media_info = {};
     uint32_t aim_kind = 0;

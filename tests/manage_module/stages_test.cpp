@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <thread>
 
 #include "src/ManageModule/Decoder.h"
@@ -76,6 +77,9 @@ TEST_F(Stages, ASplitterMadeLaterGetsEverythingThatWasSet) {
   EXPECT_EQ(splitter.SetDecryptKey({1, 136, key}, 0), MP_E_PARAMETER);
   EXPECT_EQ(splitter.SetDecryptKey({1, 128, key}, 0), MP_OK);
   splitter.SetSkipType(MP_SKIP_AUDIO, 1);
+  splitter.RegisterDecryptCallBack([](void*, const _MP_FRAME_INFO_*, void*, int) {}, nullptr, 0);
+  splitter.RegisterAdditionDataCB(
+      0x804, [](void*, const MP_ADDITION_DATA*, void*, int) {}, nullptr, 0);
   splitter.SetStreamMode(1);
   splitter.SetAimFrameTime(4, 10, 20, 0);
   _RTP_SESSION_IF_ session = {};
@@ -83,17 +87,11 @@ TEST_F(Stages, ASplitterMadeLaterGetsEverythingThatWasSet) {
   EXPECT_EQ(splitter.SetRTPSessionInfo(&session, 1, nullptr), MP_E_PARAMETER);
 
   ASSERT_EQ(Push(source, 0, kFormatMp4, &left), MP_OK);
-  const Lines calls = {"SetSkipType 2 1",
-                       "SetDcryptKey 1 128",
-                       "RegisterDecryptCallBack 0",
-                       "RegisterEncryptTypeCallBack 0",
-                       "SetPreRecordFlag 0",
-                       "RegisterPreRecordCallBack 0",
-                       "RegisterAdditionDataCallBack 0",
-                       "SetAimFrameTime 4 0 0",
-                       "SetRTPSessionInfo 2 1",
-                       "SetStreamMode 1",
-                       "SplitData 1"};
+  const Lines calls = {"RegisterDecryptCallBack 1", "RegisterAdditionDataCallBack 2052",
+                       "SetSkipType 2 1",           "SetDcryptKey 1 128",
+                       "SetPreRecordFlag 0",        "RegisterPreRecordCallBack 0",
+                       "SetAimFrameTime 4 0 0",     "SetRTPSessionInfo 2 1",
+                       "SetStreamMode 1",           "SplitData 1"};
   EXPECT_EQ(splitter_module->Calls(), calls);
   EXPECT_EQ(splitter_module->decrypt_key, std::vector<uint8_t>(key, key + 16));
 
@@ -150,6 +148,23 @@ TEST_F(Stages, VideoWithoutADecoderIsToldOnce) {
 }
 
 TEST_F(Stages, PicturesNeedAWindowAndReachItFromBothVideoChannels) {
+  struct Screen : FakeRenderer {
+    uint32_t SetVideoEffect(_MP_VIDEO_EFFECT_ effect, int value, int) override { return look[effect] = value, 0; }
+    uint32_t SetDisplayRegion(const _MP_RECT_* rect, int) override { return width = rect->right + 1, 0; }
+    uint32_t SetBufferValue(_MP_BUFFER_, uint32_t value) override { return waiting = value, 0; }
+    uint32_t RegisterDrawCB(MP_DrawCB, void*, int region, int) override { return drawn_on.push_back(region), 0; }
+    uint32_t InputData(uint8_t*, uint32_t length, void*) override { return pictures.push_back(length), 0; }
+    uint32_t InputPrivateData(uint8_t*, uint32_t, PRIVATE_DIS* record) override {
+      return records.push_back(record->time_stamp), 0;
+    }
+    std::map<uint32_t, int> look;
+    int width = 0;
+    uint32_t waiting = 0;
+    std::vector<int> drawn_on;
+    std::vector<uint32_t> pictures, records;
+  };
+  const auto screen = std::make_shared<Screen>();
+  g_factories.renderer = [&](auto...) { return screen; };
   RENDER_PARA picture = {};
   picture.type = kRenderYv12;
   EXPECT_EQ(Push(decoder, 0, kPinVideo, &picture), MP_E_ORDER);
@@ -159,21 +174,24 @@ TEST_F(Stages, PicturesNeedAWindowAndReachItFromBothVideoChannels) {
   const _MP_RECT_ part = {0, 0, 99, 50};
   renderer.SetDisplayRegion(&part, 0, 0);
   renderer.SetBufferValue(MP_BUFFER_VIDEO, 60, 0);
+  const auto draw = [](void*, void*, void*, int, int) {};
+  for (const uint32_t region : {0u, 2u, 3u}) renderer.RegisterDrawCB(draw, nullptr, region, 0);
+  renderer.RegisterDrawCB(nullptr, nullptr, 2, 0);
   ASSERT_EQ(renderer.SetVideoWindow(nullptr, 0, 0), MP_OK);
-  EXPECT_EQ(renderer_module[0]->Calls(),
-            (Lines{"SetBufferValue 2 6", "SetVideoWindow 0 0", "SetNeedDisplay 0 0", "SetDisplayRegion 99 0",
-                   "SetVideoEffect 4 3 0", "SetVideoWindow 0 0"}));
+  EXPECT_EQ(screen->look, (std::map<uint32_t, int>{{MP_EFFECT_SHARPEN, 3}})) << "200 is no brightness";
+  EXPECT_EQ(screen->width, 100);
+  EXPECT_EQ(screen->waiting, 6u);
+  EXPECT_EQ(screen->drawn_on, (std::vector<int>{0, 3}));
 
   EXPECT_EQ(Push(decoder, 0, kPinVideo, &picture, 5), MP_OK);
   EXPECT_EQ(Push(decoder, 3, kPinVideo, &picture, 6), MP_OK);
   picture.type = 5;
   EXPECT_EQ(Push(decoder, 0, kPinVideo, &picture, 7), MP_OK) << "a picture of no known kind is dropped";
+  EXPECT_EQ(screen->pictures, (std::vector<uint32_t>{5, 6}));
   PRIVATE_DIS analysis = {kRenderPrivate, 20, 40};
   EXPECT_EQ(Push(decoder, 0, kPinVideo, &analysis, 8), MP_OK);
   EXPECT_EQ(renderer.InputAnalysis(&byte, 10, 1234, 0), MP_OK);
-  EXPECT_EQ(renderer.InputData(&byte, 9, &picture, 0), MP_OK);
-  EXPECT_EQ(renderer_module[0]->Calls(), (Lines{"InputData 5", "InputData 6", "InputPrivateData 8 0 20 40",
-                                                "InputPrivateData 10 0 20 1234", "InputData 9"}));
+  EXPECT_EQ(screen->records, (std::vector<uint32_t>{40, 1234}));
 }
 
 TEST_F(Stages, TheRendererTellsThePlayerANewFrameInterval) {

@@ -55,10 +55,10 @@ class FakeDisplay final : public IDisplay {
     screen_.Tell("release");
     return MP_OK;
   }
-  uint32_t DisplayFrame(DATA_NODE* node, const _MP_RECT_* part, const _MP_RECT_* place) override {
-    return DisplayFrameEx(node, node->data, part, place);
+  uint32_t DisplayFrame(DATA_NODE* node, const _MP_RECT_* part) override {
+    return DisplayFrameEx(node, node->data, part);
   }
-  uint32_t DisplayFrameEx(DATA_NODE* node, const uint8_t* picture, const _MP_RECT_* part, const _MP_RECT_*) override {
+  uint32_t DisplayFrameEx(DATA_NODE* node, const uint8_t* picture, const _MP_RECT_* part) override {
     uint32_t sections = 0;
     if (node->extra_length) std::memcpy(&sections, node->extra, sizeof(sections));
     std::lock_guard lock(screen_.mutex);

@@ -79,7 +79,7 @@ class WindowDisplay : public testing::Test {
     node_.extra = on ? reinterpret_cast<uint8_t*>(info_.get()) : nullptr;
     node_.extra_length = on ? sizeof(*info_) : 0;
   }
-  uint32_t Show(const _MP_RECT_& part = {}) { return display_->DisplayFrame(&node_, &part, &part); }
+  uint32_t Show(const _MP_RECT_& part = {}) { return display_->DisplayFrame(&node_, &part); }
 
   VirtualScreen& screen_ = VirtualScreen::Shared();
   void* window_ = screen_.Open(10, 10, 400, 300);

@@ -19,10 +19,9 @@ struct IDisplay {
   // Lets the window and all buffers go; a later InitDisplay starts again.
   virtual uint32_t ReleaseDisplay() = 0;
   // part: what is shown of the picture, in its pixels. An empty one, or one that doesn't fit, means all of it.
-  virtual uint32_t DisplayFrame(DATA_NODE* node, const _MP_RECT_* part, const _MP_RECT_* place) = 0;
+  virtual uint32_t DisplayFrame(DATA_NODE* node, const _MP_RECT_* part) = 0;
   // The same with another picture of the same size in place of the node's own.
-  virtual uint32_t DisplayFrameEx(DATA_NODE* node, const uint8_t* picture, const _MP_RECT_* part,
-                                  const _MP_RECT_* place) = 0;
+  virtual uint32_t DisplayFrameEx(DATA_NODE* node, const uint8_t* picture, const _MP_RECT_* part) = 0;
   virtual uint32_t GetVideoEffect(_MP_VIDEO_EFFECT_, int*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t SetVideoEffect(_MP_VIDEO_EFFECT_ effect, int value) = 0;
   virtual uint32_t RegisterDrawCB(MP_DrawCB function, void* user, int region, int channel) = 0;

@@ -68,11 +68,11 @@ uint32_t COpenGLDisplay::ReleaseDisplay() {
   return DisableIVS();
 }
 
-uint32_t COpenGLDisplay::DisplayFrame(DATA_NODE* node, const _MP_RECT_* part, const _MP_RECT_* place) {
-  return DisplayFrameEx(node, node ? node->data : nullptr, part, place);
+uint32_t COpenGLDisplay::DisplayFrame(DATA_NODE* node, const _MP_RECT_* part) {
+  return DisplayFrameEx(node, node ? node->data : nullptr, part);
 }
 
-uint32_t COpenGLDisplay::DisplayFrameEx(DATA_NODE* node, const uint8_t* data, const _MP_RECT_* part, const _MP_RECT_*) {
+uint32_t COpenGLDisplay::DisplayFrameEx(DATA_NODE* node, const uint8_t* data, const _MP_RECT_* part) {
   std::lock_guard display_lock(display_mutex_);
   if (!node || !part) return MP_E_PARAMETER;
   const RENDER_PARA& frame = node->frame;

@@ -17,9 +17,8 @@ class COpenGLDisplay final : public IDisplay {
 
   uint32_t InitDisplay(void* window, int engine) override;
   uint32_t ReleaseDisplay() override;
-  uint32_t DisplayFrame(DATA_NODE* node, const _MP_RECT_* part, const _MP_RECT_* place) override;
-  uint32_t DisplayFrameEx(DATA_NODE* node, const uint8_t* picture, const _MP_RECT_* part,
-                          const _MP_RECT_* place) override;
+  uint32_t DisplayFrame(DATA_NODE* node, const _MP_RECT_* part) override;
+  uint32_t DisplayFrameEx(DATA_NODE* node, const uint8_t* picture, const _MP_RECT_* part) override;
   uint32_t SetVideoEffect(_MP_VIDEO_EFFECT_ effect, int value) override;
   uint32_t RegisterDrawCB(MP_DrawCB function, void* user, int region, int channel) override;
   uint32_t RegisterIVSDrawCB(MP_IVSDrawCB function, void* user, int region, int channel) override;

@@ -175,7 +175,6 @@ class CVideoDisplay final : public IRenderer {
     int need_display = 0;
     _MP_RECT_ part = {};
     std::optional<_MP_RECT_> next_part;  // chosen before the first picture told its size
-    _MP_RECT_ place = {};
     uint32_t angle = kNoAngle;
     Look look;
     WindowCallbacks callback;
@@ -193,7 +192,8 @@ class CVideoDisplay final : public IRenderer {
   // Frames in; all under the main lock
   uint32_t QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA frame);
   uint32_t QueueSubStream(uint8_t* data, uint32_t length, const RENDER_PARA& frame);
-  uint32_t GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue, DATA_NODE** node);
+  DATA_NODE* GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue);
+  bool PrepareReverse(const RENDER_PARA& frame);
   void MoveReversed();
   uint32_t DrainBackUp();
   void RefillMain();
@@ -267,6 +267,8 @@ class CVideoDisplay final : public IRenderer {
     uint32_t offered = 0;      // pictures of the group so far; not every file numbers them
     uint32_t width = 0;
     uint32_t height = 0;
+
+    bool LeavesOut() { return on && (offered++ & ((1u << skip_shift) - 1)) != 0; }
   } reverse_;
 
   uint32_t last_width_ = 0;

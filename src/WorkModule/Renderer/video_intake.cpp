@@ -45,14 +45,12 @@ uint32_t CVideoDisplay::QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA
   if (result == MP_OK) result = DrainBackUp();
   if (result != MP_OK) return result;
   CDataCtrl* queue = nullptr;
-  DATA_NODE* node = nullptr;
-  result = GetSpareNode(frame, &queue, &node);
-  if (result != MP_OK) {
+  DATA_NODE* const node = GetSpareNode(frame, &queue);
+  if (!node) {
     // A live picture without a place is late already.
-    const bool drop = result == MP_E_NO_ROOM && buffer_value_ == 1 && stream_mode_ == 0 && decode_engine_ != kHardware;
-    return drop ? MP_OK : MP_E_NO_ROOM;
+    return buffer_value_ == 1 && stream_mode_ == 0 && decode_engine_ != kHardware ? MP_OK : MP_E_NO_ROOM;
   }
-  if (reverse_.on && (reverse_.offered++ & ((1u << reverse_.skip_shift) - 1))) return MP_OK;
+  if (reverse_.LeavesOut()) return MP_OK;
   result = FillupDataNode(*node, data, length, frame);
   if (result == MP_OK) result = AttachPrivateData(*node, kLatestAnalysis);
   if (result != MP_OK) return result;
@@ -78,12 +76,15 @@ uint32_t CVideoDisplay::DrainBackUp() {
   return MP_OK;
 }
 
-uint32_t CVideoDisplay::GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue, DATA_NODE** node) {
-  if (!reverse_.on) {
-    *queue = queues_[motion_flow_ != 0 ? kBackUp : kMain].get();
-    *node = (*queue)->GetSpareNode();
-    return *node ? MP_OK : MP_E_NO_ROOM;
-  }
+DATA_NODE* CVideoDisplay::GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue) {
+  if (reverse_.on && !PrepareReverse(frame)) return nullptr;
+  *queue = queues_[reverse_.on ? kReverse : motion_flow_ != 0 ? kBackUp : kMain].get();
+  return (*queue)->GetSpareNode();
+}
+
+// Turns the group round that ends where this picture begins the next one, and thins out one that fills its queue.
+// False: pictures of another size have to leave first.
+bool CVideoDisplay::PrepareReverse(const RENDER_PARA& frame) {
   CDataCtrl& reverse = *queues_[kReverse];
   // A group may have key frames in its midst, and pictures that are shown before its own: it begins where time goes
   // back.
@@ -102,7 +103,7 @@ uint32_t CVideoDisplay::GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue
     queues_[kReverse].reset();
     reverse_.width = frame.width;
     reverse_.height = frame.height;
-    return MP_E_NO_ROOM;
+    return false;
   }
   MoveReversed();
   if (queues_[kMain]->GetSpareNode() && !reverse.GetSpareNode()) {
@@ -111,10 +112,7 @@ uint32_t CVideoDisplay::GetSpareNode(const RENDER_PARA& frame, CDataCtrl** queue
     reverse.ThrowHalfData();
     reverse_.skip_shift = std::min(reverse_.skip_shift + 1, kMostShift);
   }
-  if (resized) return MP_E_NO_ROOM;
-  *queue = &reverse;
-  *node = reverse.GetSpareNode();
-  return *node ? MP_OK : MP_E_NO_ROOM;
+  return !resized;
 }
 
 // Lets pictures that were turned round follow each other to the screen.

@@ -190,14 +190,12 @@ void CVideoDisplay::DrawInWindows(DATA_NODE& node, uint32_t first, uint32_t last
   for (uint32_t i = first; i <= last; ++i) {
     std::shared_ptr<IDisplay> display;
     _MP_RECT_ part;
-    _MP_RECT_ place;
     Look look;
     {
       CMPLock lock(main_mutex_);
       if (!windows_[i].need_display) continue;
       display = windows_[i].display;
       part = windows_[i].part;
-      place = windows_[i].place;
       look = windows_[i].look;
     }
     if (!display) continue;
@@ -207,8 +205,8 @@ void CVideoDisplay::DrawInWindows(DATA_NODE& node, uint32_t first, uint32_t last
       adjusted_look = look;
     }
     if (again) display->ReviseIntelParam();
-    const uint32_t result = is_plain || !adjusted ? display->DisplayFrame(&node, &part, &place)
-                                                  : display->DisplayFrameEx(&node, adjusted, &part, &place);
+    const uint32_t result =
+        is_plain || !adjusted ? display->DisplayFrame(&node, &part) : display->DisplayFrameEx(&node, adjusted, &part);
     if (result == MP_E_NO_MEMORY) ReportNoMemory();
   }
 }

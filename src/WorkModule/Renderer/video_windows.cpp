@@ -69,12 +69,7 @@ uint32_t CVideoDisplay::SetDisplayRegion(const _MP_RECT_* rect, int region) {
 }
 
 uint32_t CVideoDisplay::SetDisplayRegionOnWnd(const _MP_RECT_* rect, int region) {
-  const auto index = static_cast<uint32_t>(region);
-  if (index >= kWindows || (rect && !IsRegion(*rect))) return MP_E_PARAMETER;
-  CMPLock lock(main_mutex_);
-  Window& window = windows_[index];
-  window.place = rect ? Turn(*rect, window.angle) : _MP_RECT_{};
-  return MP_OK;
+  return static_cast<uint32_t>(region) >= kWindows || (rect && !IsRegion(*rect)) ? MP_E_PARAMETER : MP_OK;
 }
 
 uint32_t CVideoDisplay::SetRotateAngle(uint32_t region, uint32_t angle) {
