@@ -1,6 +1,7 @@
 #include "src/ManageModule/SyncGroups.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "ZR_CrossPlatformLib/ZR_Timer.h"
 
@@ -38,7 +39,9 @@ void SyncGroups::RequestRestart(uint32_t group) {
 
 void SyncGroups::SetIdle(uint32_t group, const void* player) {
   std::lock_guard lock(mutex_);
-  if (Member* const member = Find(group, player)) member->idle = true;
+  Member* const member = Find(group, player);
+  // The others may have been waiting for its pictures to reach theirs.
+  if (member && !std::exchange(member->idle, true)) groups_[group].skip = true;
 }
 
 FrameDue SyncGroups::Judge(uint32_t group, const void* player, const _MP_SYSTEM_TIME_& frame, float speed, bool reverse,
@@ -53,15 +56,23 @@ FrameDue SyncGroups::Judge(uint32_t group, const void* player, const _MP_SYSTEM_
     due = CompareSystemTime(shared.reference, now - shared.start, frame, speed, reverse, more_waiting);
   }
   self->idle = due == FrameDue::kFar;
+  self->next = frame;
+  const auto comes_first = [&](const Member& other) {
+    return !other.idle && CompareSystemTime(frame, 0, other.next, 1, reverse, false) == FrameDue::kRebase;
+  };
+  if (due == FrameDue::kWait && shared.skip && std::ranges::none_of(shared.members, comes_first)) {
+    due = FrameDue::kRebase;
+  }
   // When everyone waits for a moment that far ahead, nobody comes before it.
   if (due == FrameDue::kFar && std::all_of(shared.members.begin(), shared.members.end(),
                                            [](const Member& other) { return !other.player || other.idle; })) {
     due = FrameDue::kRebase;
   }
+  if (due == FrameDue::kNow) shared.skip = false;
   if (due != FrameDue::kRebase) return due;
   shared.reference = frame;
   shared.start = now;
-  shared.restart = false;
+  shared.restart = shared.skip = false;
   self->idle = false;
   return FrameDue::kNow;
 }

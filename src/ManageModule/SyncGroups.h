@@ -23,7 +23,7 @@ class SyncGroups {
   void Leave(uint32_t group, const void* player);
   // The next frame of any member starts the clock again.
   void RequestRestart(uint32_t group);
-  // The member shows nothing at present: it was paused, or is at its end.
+  // The member shows nothing at present: it was paused, or is at its end. Nobody waits for its pictures any longer.
   void SetIdle(uint32_t group, const void* player);
 
   // What the member does with its next frame. kNow also when the frame starts the clock again.
@@ -34,11 +34,13 @@ class SyncGroups {
   struct Member {
     const void* player = nullptr;  // null: free
     bool idle = true;
+    _MP_SYSTEM_TIME_ next = {};  // when its next frame was recorded
   };
   struct Group {
     std::array<Member, kMembers> members;
     _MP_SYSTEM_TIME_ reference = {};
     bool restart = true;
+    bool skip = false;  // the clock goes on to the next frame of all
     int64_t start = 0;
   };
   Member* Find(uint32_t group, const void* player);

@@ -8,6 +8,7 @@
 #include "common/MediaTypes.h"
 #include "src/ManageModule/CalendarTime.h"
 #include "src/ManageModule/MPManager.h"
+#include "src/ManageModule/SyncGroups.h"
 #include "tests/manage_module/ToyPipeline.h"
 #include "tests/support/Measure.h"
 
@@ -164,6 +165,23 @@ TEST(PlayerGroup, GoesOnAtOnceWhenAMemberEnds) {
     ASSERT_EQ(end(one), MP_OK);
     EXPECT_TRUE(Toy::Until([&] { return other.OnScreen() > before; }, kSoon));
   }
+}
+
+TEST(PlayerGroup, NobodyWaitsForAMemberAtItsEnd) {
+  const sys_days day = std::chrono::year(2024) / 2 / 29;
+  SyncGroups& groups = SyncGroups::Instance();
+  const int early = 0, late = 0, later = 0;
+  const auto judge = [&](const int* player, int ms) {
+    return groups.Judge(3, player, Calendar(day + milliseconds(ms)), 1, false, false);
+  };
+  for (const int* player : {&early, &late, &later}) ASSERT_TRUE(groups.Join(3, player));
+  EXPECT_EQ(judge(&early, 0), FrameDue::kNow);
+  EXPECT_EQ(judge(&late, 20000), FrameDue::kWait);
+  EXPECT_EQ(judge(&later, 21000), FrameDue::kWait);
+  groups.SetIdle(3, &early);
+  EXPECT_EQ(judge(&later, 21000), FrameDue::kWait);
+  EXPECT_EQ(judge(&late, 20000), FrameDue::kNow);
+  for (const int* player : {&early, &late, &later}) groups.Leave(3, player);
 }
 
 TEST(PlayerGroup, NobodyWaitsForAMemberThatItsCallbackStopped) {
