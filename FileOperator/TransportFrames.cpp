@@ -24,10 +24,13 @@ bool TransportFrames::Next(Frame* frame) {
 // One more payload.
 bool TransportFrames::ReadVideo() {
   time_before_ = device_time_;
+  // Whoever reads on from a frame needs the tables in front of it: they tell when it was recorded.
+  uint64_t begin = UINT64_MAX;
   for (MpegPackets::Packet packet; packets_.Next(&packet);) {
     if (!packet.payload) {
       const bool is_association = (packet.data[1] & 0x1F) == 0 && packet.data[2] == 0;
-      if (is_association) tables_ = std::min(tables_, packet.position);
+      if (is_association) begin = std::min(begin, packet.position);
+      tables_ = std::min(tables_, begin);
       continue;
     }
     const uint32_t codec = CodecOfStreamType(packet.payload->stream_type);
@@ -36,7 +39,7 @@ bool TransportFrames::ReadVideo() {
       continue;
     }
     if (packet.payload->maker) device_time_ = packet.payload->maker->program->maker.device.time;
-    video_.Take(*packet.payload, {packet.position, packet.End()});
+    video_.Take(*packet.payload, {std::min(begin, packet.position), packet.End()});
     return true;
   }
   return false;

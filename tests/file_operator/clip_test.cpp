@@ -146,24 +146,29 @@ TEST(Clips, HoldTheirTime) {
   }
 }
 
-// Every part of a transport stream begins with its tables.
+// Every part of a transport stream begins with tables: those in front of it, else the first ones.
 TEST(Clips, OfTransportStreamsPlay) {
-  const std::string source = kData + "demux/h264.ts";
-  const ByteString bytes = writers::ReadFile(source);
-  Analysis whole(source);
-  const std::vector<Key> keys = whole.Index();
+  ByteString bytes = writers::ReadFile(kData + "demux/h264.ts");
+  const ByteString tables(bytes.begin() + 188, bytes.begin() + 3 * 188);
+  const std::vector<Key> keys = Analysis(kData + "demux/h264.ts").Index();
   ASSERT_EQ(keys.size(), 2u);
-  const auto second = bytes.begin() + long(keys[1].position);
-  ByteString tables(bytes.begin() + 188, bytes.begin() + 3 * 188);
-  const TemporaryFile output((ByteString()));
-  const CLIP_INFO first_half{0, keys[1].time - 1}, second_half{keys[1].time, 9999};
-  EXPECT_EQ(FILEOP_GetClip(Operator(), source.c_str(), &first_half, output.Path()), 0u);
-  EXPECT_TRUE(WithoutHeader(output.Path()) == ByteString(bytes.begin() + 188, second));
-  EXPECT_EQ(FILEOP_GetClip(Operator(), source.c_str(), &second_half, output.Path()), 0u);
-  EXPECT_TRUE(WithoutHeader(output.Path()) == tables.Add({second, bytes.end()}));
-  Analysis again(output.Path());
-  ASSERT_EQ(again.Result(), 0u);
-  EXPECT_EQ(again.Index().size(), 1u);
+  const auto second = bytes.begin() + long(keys[1].position + tables.size());
+  for (const bool has_tables : {true, false}) {
+    if (!has_tables) {
+      for (auto packet = second - long(tables.size()); packet != second; packet += 188)
+        packet[1] = 0x1F, packet[2] = 0xFF;
+    }
+    const TemporaryFile source(bytes), output((ByteString()));
+    const CLIP_INFO first_half{0, keys[1].time - 1}, second_half{keys[1].time, 9999};
+    EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &first_half, output.Path()), 0u);
+    EXPECT_TRUE(WithoutHeader(output.Path()) == ByteString(bytes.begin() + 188, second));
+    EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &second_half, output.Path()), 0u);
+    const ByteString front = has_tables ? ByteString(second - long(tables.size()), second) : tables;
+    EXPECT_TRUE(WithoutHeader(output.Path()) == ByteString(front).Add({second, bytes.end()}));
+    Analysis again(output.Path());
+    ASSERT_EQ(again.Result(), 0u);
+    EXPECT_EQ(again.Index().size(), 1u);
+  }
 }
 
 // Picture 42 refers to key frame 30, and could begin a group.

@@ -42,7 +42,7 @@ TEST(FileIndex, AgreesWithFfprobe) {
     EXPECT_EQ(info.video[0]->codec, file.video_codec);
     EXPECT_EQ(info.audio[0]->codec, file.audio_codec);
     std::vector<Key> keys = analysis.Index();
-    std::vector<Key> expected = ReadKeys(name);
+    const std::vector<Key> expected = ReadKeys(name);
     ASSERT_EQ(keys.size(), expected.size());
     const bool is_transport = info.system_format == 3;
     const bool is_avi = info.system_format == 7;
@@ -60,9 +60,8 @@ TEST(FileIndex, AgreesWithFfprobe) {
         EXPECT_EQ(keys[i].number, expected[i].number + 1);
         EXPECT_NEAR(double(keys[i].time), double(expected[i].time), 1);
       }
-      // The first one includes the tables in front of it.
-      if (is_transport && i == 0) expected[i].position = 188;
-      EXPECT_TRUE(!is_transport || keys[i].position == expected[i].position);
+      // Each includes the two tables in front of it.
+      EXPECT_TRUE(!is_transport || keys[i].position == expected[i].position - 2 * 188);
     }
   }
 }

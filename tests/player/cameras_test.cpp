@@ -297,6 +297,19 @@ TEST(Cameras, AnalysisRecordsFollowSeeksStepsAndReversePlay) {
   }
 }
 
+TEST(Cameras, ASeekTellsWhenItsPictureWasRecorded) {
+  for (const Way way : {kProgramFile, kTransportFile}) {
+    Viewer viewer("plain", {.format = way.format, .video = Video("plain")}, way);
+    ASSERT_TRUE(Zelvo_Play(viewer.Port(), nullptr));
+    for (const unsigned picture : {30u, 5u, 14u, 49u}) {
+      ASSERT_EQ(viewer.Seek(picture).pictures, Numbers{static_cast<int>(picture)});
+      ZELVO_SYSTEM_TIME time = {};
+      ASSERT_TRUE(Zelvo_GetSystemTime(viewer.Port(), &time));
+      EXPECT_EQ(time.second * 1000 + time.millisecond, picture * 40) << way.name;
+    }
+  }
+}
+
 TEST(Cameras, ASeekFindsTheRulesThatWereSentOnce) {
   Camera camera = {.video = Video("plain")};
   // With every twelfth picture a rule that has its number.
