@@ -1,7 +1,6 @@
 #include "FileOperator/AnalyzeFile.h"
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "common/MediaTypes.h"
@@ -11,23 +10,12 @@ namespace {
 constexpr size_t kHeaderArea = 1024;  // where a media header may lie
 constexpr uint32_t kInspectionBuffer = 1 << 20;
 
-template <size_t N>
-uint16_t Among(const uint32_t (&values)[N], uint32_t value) {
-  return std::ranges::find(values, value) == std::end(values) ? uint16_t{0} : static_cast<uint16_t>(value);
-}
-
 // The header of a file that has none.
 void MakeFileHeader(const MULTIMEDIA_INFO& found, std::span<uint8_t, _VEK_MEDIAINFO_::kSize> bytes) {
-  _VEK_MEDIAINFO_ header = {};
-  std::memcpy(header.magic, "IMRZ", sizeof(header.magic));
-  header.system_format = found.system_format;
-  header.video_codec = Among({kCodecPrivateH264, kCodecMpeg4, kCodecHevc, kCodecSvac, kCodecH264}, found.video_codec);
-  header.audio_codec =
-      Among({kCodecMpegAudio, kCodecAac, kCodecG711U, kCodecG711A, kCodecG7221, kCodecG726}, found.audio_codec);
-  header.audio_channels = found.channels;
-  header.bits_per_sample = found.bits_per_sample;
-  header.sample_rate = found.sample_rate;
-  header.audio_bit_rate = found.bit_rate;
+  _VEK_MEDIAINFO_ header;
+  MakeMediaInfo(found, &header);
+  // Only pushed data leave it open.
+  if (found.video_codec == kCodecSvac) header.video_codec = kCodecSvac;
   WriteMediaHeader(header, bytes);
 }
 

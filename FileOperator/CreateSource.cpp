@@ -5,9 +5,6 @@
 #include "FileOperator/CVekSource.h"
 #include "common/MediaTypes.h"
 
-// Recorders write this number, too.
-constexpr uint32_t kFormatProgramStream10 = 10;
-
 std::shared_ptr<IFileOpSource> CreateFileOpSource(uint32_t system_format) {
   switch (system_format) {
     case kFormatOwn:

@@ -7,8 +7,7 @@
 #include "common/StartCode.h"
 
 bool IsTransportVideo(uint32_t codec) {
-  constexpr uint32_t kCodecs[] = {kCodecMpeg2, kCodecMpeg4, kCodecH264, kCodecPrivateH264, kCodecMjpeg};
-  return std::ranges::find(kCodecs, codec) != std::end(kCodecs);
+  return IsVideoCodec(codec) && codec != kCodecHevc && codec != kCodecSvac;
 }
 
 void MainVideo::Take(const _MPEG2_DEMUX_OUTPUT_& payload, Place place) {

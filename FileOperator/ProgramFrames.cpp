@@ -26,7 +26,7 @@ bool BeginsWith(std::span<const uint8_t> data, std::initializer_list<uint8_t> by
 
 // Codecs whose pictures may be split over several packs.
 bool ProgramFrames::IsSplit(uint32_t codec) const {
-  return codec == kCodecH264 || codec == kCodecHevc || (codec == kCodecSvac && use_ == kIndex);
+  return TraitsOfCodec(codec).has_units && (codec != kCodecSvac || use_ == kIndex);
 }
 
 void ProgramFrames::MoveTo(uint64_t position) {

@@ -16,12 +16,11 @@ constexpr Guid kStreamProperties = {0x91, 0x07, 0xDC, 0xB7, 0xB7, 0xA9, 0xCF, 0x
                                     0x8E, 0xE6, 0x00, 0xC0, 0x0C, 0x20, 0x53, 0x65};
 constexpr uint32_t kAudioMedia = 0xF8699E40;  // begins the type of an audio stream
 constexpr uint32_t kObjectHeader = 24;
-constexpr uint32_t kCodecWmv = 0x200;
 
 uint32_t FormatTagToCodecType(uint32_t tag) {
   switch (tag) {
     case 0x11:
-      return 0x1000;
+      return kCodecPlainPcm;
     case 6:
       return kCodecG711A;
     case 7:

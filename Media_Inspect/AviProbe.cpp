@@ -18,8 +18,7 @@ struct Code {
   uint32_t code;
   uint32_t codec;
 };
-constexpr uint32_t kPlainPcm = 0x1000;
-constexpr Code kWaveFormats[] = {{1, kPlainPcm},          {6, kCodecG711A},        {7, kCodecG711U},
+constexpr Code kWaveFormats[] = {{1, kCodecPlainPcm},     {6, kCodecG711A},        {7, kCodecG711U},
                                  {0x50, kCodecMpegAudio}, {0x55, kCodecMpegAudio}, {0xFF, kCodecAac}};
 constexpr Code kHandlers[] = {{Name("H264"), kCodecH264},  {Name("h264"), kCodecH264},  {Name("X264"), kCodecH264},
                               {Name("x264"), kCodecH264},  {Name("S264"), kCodecH264},  {Name("s264"), kCodecH264},

@@ -31,9 +31,6 @@ struct Inspection {
   }
 };
 
-constexpr uint16_t kFormatJpeg = 8;
-constexpr uint16_t kFormatMp3 = 9;
-constexpr uint16_t kFormatAsf = 11;
 constexpr uint32_t kMakersOwn = 1;       // as producer
 constexpr uint32_t kMarkedByTables = 3;  // a transport stream without the company's mark
 

@@ -16,7 +16,6 @@ constexpr uint32_t Name(const char (&name)[5]) {
          static_cast<uint32_t>(name[2]) << 8 | static_cast<uint32_t>(name[3]);
 }
 
-constexpr uint32_t kCodecAmr = 0x3000;
 struct SampleFormat {
   uint32_t name;
   bool video;

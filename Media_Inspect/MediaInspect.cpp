@@ -58,13 +58,6 @@ int Stream_Inspect_base(const uint8_t* data, uint32_t length, Inspection& found)
              : kNotRecognised;
 }
 
-// Formats whose probes fill the extended record themselves. That of a stream without a media header leaves its
-// format open.
-bool FillsExtended(uint16_t format) {
-  constexpr uint16_t kFormats[] = {kFormatNone, kFormatMp4, kFormatAvi, kFormatJpeg, kFormatMp3, kFormatAsf};
-  return std::ranges::find(kFormats, format) != std::end(kFormats);
-}
-
 void CompleteExtended(const MULTIMEDIA_INFO& basic, MULTIMEDIA_INFO_V10& extended) {
   extended.system_format = basic.system_format;
   extended.video_count = 1;
@@ -94,7 +87,8 @@ int File_Inspect_v10(const char* path, MULTIMEDIA_INFO_V10* info, uint8_t* work,
   Inspection found;
   found.wants_extended = true;
   const int result = File_Inspect_base(path, work, work_size, found);
-  if (result == kRecognised && !FillsExtended(found.extended.system_format)) {
+  // The probes of all other files fill the record themselves.
+  if (result == kRecognised && TraitsOfContainer(found.extended.system_format).IsStream()) {
     CompleteExtended(found.basic, found.extended);
     found.extended.audio[0].bit_rate = found.basic.bit_rate;
   }

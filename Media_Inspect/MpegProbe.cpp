@@ -68,17 +68,16 @@ void parse_descriptor_area(Bytes area, Description& found) {
   }
 }
 
-void TakeType(uint8_t type, bool program_stream, Description& found) {
-  constexpr uint8_t kVideo[] = {0x01, 0x02, 0x10, 0x1B, 0x24, 0x80, 0xB0, 0xB1, 0xB2};
-  constexpr uint8_t kAudio[] = {0x03, 0x04, 0x0F, 0x90, 0x91, 0x92, 0x93, 0x96, 0x98, 0x99, 0x9C, 0x9D};
-  if (std::ranges::find(kVideo, type) != std::end(kVideo)) found.video_type = type;
-  if (type == 0x98 && !program_stream) return;
-  if (std::ranges::find(kAudio, type) != std::end(kAudio)) found.audio_type = type;
-}
-
 uint32_t Codec(uint32_t type) {
   if (type == 0x01) return kCodecMpeg2;
   return type == 0x9D ? uint32_t{kCodecPcm} : CodecOfStreamType(type);
+}
+
+void TakeType(uint8_t type, bool program_stream, Description& found) {
+  const CodecKind kind = KindOfCodec(Codec(type));
+  if (kind == CodecKind::kVideo) found.video_type = type;
+  if (type == 0x98 && !program_stream) return;
+  if (kind == CodecKind::kAudio) found.audio_type = type;
 }
 
 void TranslateMPEG2SystemInfoToVEKMediaInfo(const Description& stream, Inspection& found) {

@@ -6,6 +6,15 @@
 #include "common/ByteReader.h"
 #include "common/MediaTypes.h"
 
+namespace {
+
+uint16_t Announced(uint16_t codec, CodecKind kind) {
+  const CodecTraits traits = TraitsOfCodec(codec);
+  return static_cast<uint16_t>(traits.kind == kind ? traits.announced_as : kCodecNone);
+}
+
+}  // namespace
+
 bool _VEK_MEDIAINFO_::Is(const char (&text)[5]) const {
   return std::memcmp(magic, text, 4) == 0;
 }
@@ -49,35 +58,12 @@ void WriteMediaHeader(const _VEK_MEDIAINFO_& header, std::span<uint8_t, _VEK_MED
 void MakeMediaInfo(const MULTIMEDIA_INFO& found, _VEK_MEDIAINFO_* header) {
   *header = {};
   std::memcpy(header->magic, "IMRZ", 4);
-  switch (found.system_format) {
-    case kFormatOwn:
-    case kFormatProgramStream:
-    case kFormatTransportStream:
-    case kFormatMp4:
-    case kFormatAvi:
-      header->system_format = found.system_format;
+  // A packet alone doesn't tell what its session carries.
+  if (found.system_format != kFormatRtp) {
+    header->system_format = static_cast<uint16_t>(TraitsOfContainer(found.system_format).format);
   }
-  switch (found.video_codec) {
-    case kCodecPrivateH264:
-    case kCodecMpeg4:
-    case kCodecHevc:
-    case kCodecH264:
-      header->video_codec = found.video_codec;
-  }
-  switch (found.audio_codec) {
-    case kCodecG722_1011:
-    case kCodecG722_1012:
-    case kCodecG722_1013:
-      header->audio_codec = kCodecG7221;
-      break;
-    case kCodecMpegAudio:
-    case kCodecAac:
-    case kCodecG711U:
-    case kCodecG711A:
-    case kCodecG7221:
-    case kCodecG726:
-      header->audio_codec = found.audio_codec;
-  }
+  header->video_codec = Announced(found.video_codec, CodecKind::kVideo);
+  header->audio_codec = Announced(found.audio_codec, CodecKind::kAudio);
   header->audio_channels = found.channels;
   header->bits_per_sample = found.bits_per_sample;
   header->sample_rate = found.sample_rate;

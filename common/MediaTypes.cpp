@@ -4,22 +4,6 @@
 
 namespace {
 
-struct StreamType {
-  uint32_t codec;
-  uint32_t stream_type;
-};
-
-// Where codecs share a stream_type, or a codec has several, the first holds.
-constexpr StreamType kStreamTypes[] = {
-    {kCodecPrivateH264, 0xB0}, {kCodecMpeg2, 0x02},       {kCodecMpeg4, 0x10},       {kCodecMjpeg, 0xB1},
-    {kCodecHevc, 0x24},        {kCodecSvac, 0x80},        {kCodecH264, 0x1B},        {kCodecG7221, 0x92},
-    {kCodecG722_1011, 0x92},   {kCodecG722_1012, 0x92},   {kCodecG722_1013, 0x92},   {kCodecMpegAudio, 0x03},
-    {kCodecAac, 0x0F},         {kCodecPcm7001, 0x9C},     {kCodecG711U, 0x91},       {kCodecG711A, 0x90},
-    {kCodecG726, 0x96},        {kCodecG726_7261, 0x96},   {kCodecG726_7262, 0x98},   {kCodec7231, 0x93},
-    {kCodec7290, 0x99},        {kCodecPrivateData, 0xBD}, {kCodecPrivateData, 0xBF}, {kCodecHevc, 0xB2},
-    {kCodecMpegAudio, 0x04},   {kCodecPcm7001, 0x9D},
-};
-
 int DaysOfMonth(int month, int year) {
   constexpr int kDays[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
   bool leap = (year % 4 == 0 && year % 100 != 0) || year % 400 == 0;
@@ -32,52 +16,16 @@ bool IsDate(const _ZR_SYSTEMTIME& time) {
 
 }  // namespace
 
-CodecKind KindOfCodec(uint32_t codec) {
-  switch (codec) {
-    case kCodecPrivateH264:
-    case kCodecMpeg2:
-    case kCodecMpeg4:
-    case kCodecMjpeg:
-    case kCodecHevc:
-    case kCodecSvac:
-    case kCodecH264:
-      return CodecKind::kVideo;
-    case kCodecG722_1011:
-    case kCodecG722_1012:
-    case kCodecG722_1013:
-    case kCodecMpegAudio:
-    case kCodecAac:
-    case kCodec3000:
-    case kCodecPcm:
-    case kCodecPcm7001:
-    case kCodecG711U:
-    case kCodecG711A:
-    case kCodecG7221:
-    case kCodec7231:
-    case kCodecG726:
-    case kCodecG726_7261:
-    case kCodecG726_7262:
-    case kCodec7290:
-      return CodecKind::kAudio;
-    case kCodecPrivateData:
-      return CodecKind::kPrivate;
-    default:
-      return CodecKind::kNone;
-  }
-}
-
 uint32_t ConvertStreamType(uint32_t codec) {
-  for (const auto& entry : kStreamTypes) {
-    if (entry.codec == codec) return entry.stream_type;
-  }
-  return 0;
+  return TraitsOfCodec(codec).stream_type;
 }
 
 uint32_t CodecOfStreamType(uint32_t stream_type) {
-  for (const auto& entry : kStreamTypes) {
-    if (entry.stream_type == stream_type) return entry.codec;
+  if (stream_type == 0) return kCodecNone;
+  for (const CodecTraits& traits : kCodecTraits) {
+    if (traits.stream_type == stream_type || traits.other_type == stream_type) return traits.codec;
   }
-  return 0;
+  return kCodecNone;
 }
 
 uint32_t MsPerFrame(float frame_rate) {

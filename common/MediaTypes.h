@@ -4,7 +4,8 @@
 
 #include "ZelvoPlayer.h"
 
-// The container of a stream: in the media header, and the property of a source's output pin.
+// The container of a stream: in the media header, and the property of a source's output pin. Recordings carry these
+// numbers, and so do those of codecs: each keeps its meaning for good.
 enum MEDIA_SYSTEM_FORMAT : uint32_t {
   kFormatNone = 0,
   kFormatOwn = 1,
@@ -13,7 +14,40 @@ enum MEDIA_SYSTEM_FORMAT : uint32_t {
   kFormatRtp = 4,
   kFormatMp4 = 5,
   kFormatAvi = 7,
+  kFormatJpeg = 8,  // files are recognised as this, but not played; so are MP3 and ASF
+  kFormatMp3 = 9,
+  kFormatProgramStream10 = 10,  // recorders write this number, too
+  kFormatAsf = 11,
 };
+
+// What differs between containers. What a row doesn't say is as in a stream.
+struct ContainerTraits {
+  MEDIA_SYSTEM_FORMAT format = kFormatNone;
+  bool read_by_splitter = false;  // which gets a file's path in place of its data
+  bool can_be_pushed = true;
+  bool has_calendar = true;  // frames tell when they were recorded
+  bool has_index = false;    // a file lists its key frames
+  bool has_gaps = false;     // an empty frame repeats the one before
+  uint32_t first_frame = 0;  // its number in a file's index
+
+  constexpr bool IsStream() const { return format != kFormatNone && !read_by_splitter; }
+};
+
+constexpr ContainerTraits kContainerTraits[] = {
+    {.format = kFormatOwn},
+    {.format = kFormatProgramStream},
+    {.format = kFormatTransportStream},
+    {.format = kFormatRtp},
+    {.format = kFormatMp4, .read_by_splitter = true, .has_calendar = false, .has_index = true, .first_frame = 1},
+    {.format = kFormatAvi, .read_by_splitter = true, .can_be_pushed = false, .has_calendar = false, .has_gaps = true},
+};
+
+constexpr ContainerTraits TraitsOfContainer(uint32_t format) {
+  for (const ContainerTraits& traits : kContainerTraits) {
+    if (traits.format == format) return traits;
+  }
+  return {};
+}
 
 // The codec of an elementary stream: the property of a splitter's output pin.
 enum MEDIA_CODEC_ID : uint32_t {
@@ -25,6 +59,8 @@ enum MEDIA_CODEC_ID : uint32_t {
   kCodecHevc = 5,
   kCodecSvac = 6,
   kCodecH264 = 0x100,
+  kCodecWmv = 0x200,        // files are said to hold it; it isn't played
+  kCodecPlainPcm = 0x1000,  // as is this
   kCodecG722_1011 = 0x1011,
   kCodecG722_1012 = 0x1012,
   kCodecG722_1013 = 0x1013,
@@ -40,17 +76,65 @@ enum MEDIA_CODEC_ID : uint32_t {
   kCodecG726_7262 = 0x7262,
   kCodec7231 = 0x7231,  // carried but not decoded, as are the next two
   kCodec7290 = 0x7290,
-  kCodec3000 = 0x3000,
+  kCodecAmr = 0x3000,
   kCodecPrivateData = 0xBDBF,
+  kCodecUnknown = 0xFFFF,  // video that no decoder is for
 };
 
-constexpr bool IsVideoCodec(uint32_t codec) {
-  return (codec >= kCodecPrivateH264 && codec <= kCodecSvac) || codec == kCodecH264;
-}
-
-// Which kind of decoder a codec id asks for; none for one that isn't decoded.
+// Which kind of decoder a codec asks for.
 enum class CodecKind { kNone, kVideo, kAudio, kPrivate };
-CodecKind KindOfCodec(uint32_t codec);
+
+// What differs between codecs outside their adapters.
+struct CodecTraits {
+  MEDIA_CODEC_ID codec = kCodecNone;
+  CodecKind kind = CodecKind::kNone;
+  uint32_t stream_type = 0;                  // in program and transport streams; 0 for one that has none
+  uint32_t other_type = 0;                   // another one that stands for it
+  MEDIA_CODEC_ID announced_as = kCodecNone;  // in the media header that is made for data without one
+  bool has_units = false;                    // frames are made of NAL units, or of something like them
+};
+
+// Where codecs share a stream type, the first holds.
+constexpr CodecTraits kCodecTraits[] = {
+    {kCodecPrivateH264, CodecKind::kVideo, 0xB0, 0, kCodecPrivateH264},
+    {kCodecMpeg2, CodecKind::kVideo, 0x02, 0, kCodecNone},
+    {kCodecMpeg4, CodecKind::kVideo, 0x10, 0, kCodecMpeg4},
+    {kCodecMjpeg, CodecKind::kVideo, 0xB1, 0, kCodecNone},
+    {kCodecHevc, CodecKind::kVideo, 0x24, 0xB2, kCodecHevc, true},
+    {kCodecSvac, CodecKind::kVideo, 0x80, 0, kCodecNone, true},
+    {kCodecH264, CodecKind::kVideo, 0x1B, 0, kCodecH264, true},
+    {kCodecPlainPcm, CodecKind::kAudio, 0, 0, kCodecNone},
+    {kCodecG7221, CodecKind::kAudio, 0x92, 0, kCodecG7221},
+    {kCodecG722_1011, CodecKind::kAudio, 0x92, 0, kCodecG7221},
+    {kCodecG722_1012, CodecKind::kAudio, 0x92, 0, kCodecG7221},
+    {kCodecG722_1013, CodecKind::kAudio, 0x92, 0, kCodecG7221},
+    {kCodecMpegAudio, CodecKind::kAudio, 0x03, 0x04, kCodecMpegAudio},
+    {kCodecAac, CodecKind::kAudio, 0x0F, 0, kCodecAac},
+    {kCodecPcm, CodecKind::kAudio, 0, 0, kCodecNone},
+    {kCodecPcm7001, CodecKind::kAudio, 0x9C, 0x9D, kCodecNone},
+    {kCodecG711U, CodecKind::kAudio, 0x91, 0, kCodecG711U},
+    {kCodecG711A, CodecKind::kAudio, 0x90, 0, kCodecG711A},
+    {kCodecG726, CodecKind::kAudio, 0x96, 0, kCodecG726},
+    {kCodecG726_7261, CodecKind::kAudio, 0x96, 0, kCodecNone},
+    {kCodecG726_7262, CodecKind::kAudio, 0x98, 0, kCodecNone},
+    {kCodec7231, CodecKind::kAudio, 0x93, 0, kCodecNone},
+    {kCodec7290, CodecKind::kAudio, 0x99, 0, kCodecNone},
+    {kCodecAmr, CodecKind::kAudio, 0, 0, kCodecNone},
+    {kCodecPrivateData, CodecKind::kPrivate, 0xBD, 0xBF, kCodecNone},
+};
+
+constexpr CodecTraits TraitsOfCodec(uint32_t codec) {
+  for (const CodecTraits& traits : kCodecTraits) {
+    if (traits.codec == codec) return traits;
+  }
+  return {};
+}
+constexpr CodecKind KindOfCodec(uint32_t codec) {
+  return TraitsOfCodec(codec).kind;
+}
+constexpr bool IsVideoCodec(uint32_t codec) {
+  return KindOfCodec(codec) == CodecKind::kVideo;
+}
 
 enum MEDIA_FRAME_TYPE : uint32_t {
   kFrameI = 0x1001,

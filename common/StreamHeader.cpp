@@ -14,15 +14,9 @@ struct OlderKind {
 constexpr OlderKind kOlderKinds[] = {
     {"4HRZ", kCodecPrivateH264}, {"4MRZ", kCodecMpeg4}, {"4MSZ", kCodecMpeg4}, {"2MSZ", kCodecMpeg2}};
 
-constexpr uint16_t kAudioCodecs[] = {0,      0x1000, 0x1011, 0x1012, 0x1013, 0x2000, 0x2001, 0x3000, 0x7000,
-                                     0x7001, 0x7110, 0x7111, 0x7221, 0x7231, 0x7260, 0x7261, 0x7262, 0x7290};
-
 bool IsPlausible(const _VEK_MEDIAINFO_& header) {
-  const uint16_t format = header.system_format;
-  const uint16_t video = header.video_codec;
-  return format >= kFormatOwn && format <= kFormatRtp &&
-         ((video >= kCodecPrivateH264 && video <= kCodecSvac) || video == kCodecH264) &&
-         std::ranges::find(kAudioCodecs, header.audio_codec) != std::end(kAudioCodecs);
+  return TraitsOfContainer(header.system_format).IsStream() && IsVideoCodec(header.video_codec) &&
+         (header.audio_codec == kCodecNone || KindOfCodec(header.audio_codec) == CodecKind::kAudio);
 }
 
 }  // namespace

@@ -250,9 +250,8 @@ uint32_t CIDMXMPEG2Splitter::ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload)
   origin.device = payload.maker->program->maker.device;
   origin.stream = *payload.maker->stream;
 
-  // The recorders mark where a frame ends. Of these codecs they mark the end of each unit.
-  constexpr uint32_t kByUnit[] = {0x1B, 0x24, 0x80, 0xB2};
-  const bool by_unit = std::find(std::begin(kByUnit), std::end(kByUnit), payload.stream_type) != std::end(kByUnit);
+  // The recorders mark where a frame ends. Of some codecs they mark the end of each unit.
+  const bool by_unit = TraitsOfCodec(CodecOfStreamType(payload.stream_type)).has_units;
   const bool ends = payload.maker->frame_end && !by_unit && system_format_ == kFormatProgramStream;
   return ends ? ProcessFrame(assembly) : 0;
 }
@@ -297,9 +296,7 @@ uint32_t CIDMXMPEG2Splitter::ProcessVideo(int64_t now) {
   if (out_.encryption != 0) {
     zelvo::DecryptVideo(out_.codec, frame_.Bytes(), Key(), zelvo::EncryptionRounds(out_.encryption));
   }
-  const bool sampled = out_.codec == kCodecMjpeg || out_.codec == kCodecHevc || out_.codec == kCodecH264;
-  if (origin_.has_maker && sampled &&
-      TakeWatermarkSample(out_.codec, frame_.Bytes(), origin_.identity.pts, &watermark_)) {
+  if (origin_.has_maker && TakeWatermarkSample(out_.codec, frame_.Bytes(), origin_.identity.pts, &watermark_)) {
     watermark_time_ = now;
   }
   const uint32_t result = GetVideoFrameInfo(now);

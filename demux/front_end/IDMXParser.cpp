@@ -50,13 +50,12 @@ void CIDMXParser::TellSoundStart(int64_t start, int64_t distance) {
 }
 
 uint32_t CIDMXParser::FinishUnknownVideo() {
-  constexpr uint32_t kNoCodecsNumber = 0xFFFF;
   constexpr uint8_t kFiller[4] = {};
   frame_.Clear();
   if (!frame_.Append(kFiller)) return kIdmxNoMemory;
   out_ = {};
   out_.kind = kIdmxVideo;
-  out_.codec = kNoCodecsNumber;
+  out_.codec = kCodecUnknown;
   Finish(frame_.Bytes());
   return 0;
 }

@@ -284,8 +284,7 @@ uint32_t CIDMXRTPSplitter::ProcessVideo(Track* track) {
     out_.encryption |= kIdmxNoKey;
   } else {
     const int64_t now = track->TimeOf(assembly.time_stamp);
-    const bool sampled = codec == kCodecMjpeg || codec == kCodecHevc || codec == kCodecH264;
-    if (sampled && TakeWatermarkSample(codec, frame_.Bytes(), assembly.time_stamp, &watermark_)) {
+    if (TakeWatermarkSample(codec, frame_.Bytes(), assembly.time_stamp, &watermark_)) {
       watermark_time_ = now;
     } else if (codec == kCodecMjpeg) {
       return kIdmxBadData;  // its first piece was lost

@@ -10,8 +10,9 @@
 
 namespace {
 
+// The two others were never played from this format.
 bool IsVideo(uint32_t codec) {
-  return (codec >= kCodecPrivateH264 && codec <= kCodecMjpeg) || codec == kCodecH264;
+  return IsVideoCodec(codec) && codec != kCodecHevc && codec != kCodecSvac;
 }
 
 bool IsAudio(uint32_t codec) {

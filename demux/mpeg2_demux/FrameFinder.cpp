@@ -24,7 +24,7 @@ size_t FindJpeg(Bytes data) {
 }
 
 bool HasLongStartCodes(uint32_t codec) {
-  return codec == kCodecH264 || codec == kCodecHevc || codec == kCodecSvac;
+  return TraitsOfCodec(codec).has_units;
 }
 
 bool BeginsWithStartCode(Bytes data) {

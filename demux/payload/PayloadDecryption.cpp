@@ -153,6 +153,7 @@ int waterdata_decrypt(DECRYPT_PARAM* param, uint32_t rounds) {
 
 bool TakeWatermarkSample(uint32_t codec, std::span<const uint8_t> frame, uint32_t time_stamp, DECRYPT_PARAM* param) {
   constexpr size_t kHalf = kWatermarkSample / 2;
+  if (codec != kCodecMjpeg && codec != kCodecHevc && codec != kCodecH264) return false;
   size_t start = codec == kCodecMjpeg ? zelvo::FindJpegScan(frame) : zelvo::FindSlice(codec, frame);
   if (start == frame.size()) return false;
   auto picture = frame.subspan(start);

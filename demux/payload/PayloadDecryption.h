@@ -43,6 +43,6 @@ struct DECRYPT_PARAM {
 
 // 1 when result holds the deciphered data.
 int waterdata_decrypt(DECRYPT_PARAM* param, uint32_t rounds);
-// Takes the sample of an H.264, HEVC or JPEG frame; a frame without picture data leaves the last one and
+// Takes the sample of an H.264, HEVC or JPEG frame. Any other, and one without picture data, leaves the last one and
 // gives false.
 bool TakeWatermarkSample(uint32_t codec, std::span<const uint8_t> frame, uint32_t time_stamp, DECRYPT_PARAM* param);

@@ -38,7 +38,7 @@ static_assert(std::is_trivially_destructible_v<Context>);
 uint32_t AudioCodec(uint32_t format) {
   switch (format) {
     case 0x1001:
-      return 0x1000;
+      return kCodecPlainPcm;
     case 0x1002:
       return kCodec7290;
     case 0x1011:

@@ -215,7 +215,5 @@ uint32_t CMPManager::SystemFormat() {
 }
 
 bool CMPManager::IsReadBySplitter() {
-  if (!state_.is_file) return false;
-  const uint32_t format = SystemFormat();
-  return format == kFormatMp4 || format == kFormatAvi;
+  return state_.is_file && TraitsOfContainer(SystemFormat()).read_by_splitter;
 }

@@ -137,7 +137,7 @@ uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_& data) {
 
     _VEK_MEDIAINFO_ header;
     if (CheckHeadFromBuf(sniffed_.get(), sniffed_length_, &header)) {
-      if (header.system_format == kFormatAvi) {
+      if (!TraitsOfContainer(header.system_format).can_be_pushed) {
         sniffed_.reset();
         return MP_E_NOT_SUPPORTED;
       }

@@ -123,8 +123,7 @@ uint32_t CMPManager::SetFilePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
     default:
       return MP_E_PARAMETER;
   }
-  // Where an AVI file has no picture, the one before goes on.
-  aim.or_before = SystemFormat() == kFormatAvi;
+  aim.or_before = TraitsOfContainer(SystemFormat()).has_gaps;
   const bool needs_time = aim.type == MP_POS_TIME || !source_->HasNumbers();
   const bool is_lost = needs_time && source_->IsClockSetBack();
   if (is_lost && type != MP_POS_RATIO && number > 0) return MP_E_NOT_SUPPORTED;
@@ -181,9 +180,9 @@ uint32_t CMPManager::PositionSource(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) 
   return source_->SetPosition(type, position);
 }
 
-// The index of an MP4 file counts frames from 1, as the file does.
+// The number of a frame in the file's index.
 uint32_t CMPManager::IndexedFrame(uint32_t frame) {
-  return SystemFormat() == kFormatMp4 ? frame + 1 : frame;
+  return frame + TraitsOfContainer(SystemFormat()).first_frame;
 }
 
 // To be asked before the player is made still: that costs the pictures on their way, also when nothing follows.

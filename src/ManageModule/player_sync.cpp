@@ -12,9 +12,7 @@ constexpr uint16_t kNoYear = 2100;
 uint32_t CMPManager::SetSyncGroup(uint32_t group) {
   if (!renderer_) return MP_E_NOT_READY;
   FinishStop();
-  // Their frames carry no absolute time.
-  const uint32_t format = SystemFormat();
-  if (format == kFormatMp4 || format == kFormatAvi) return MP_E_NOT_SUPPORTED;
+  if (!TraitsOfContainer(SystemFormat()).has_calendar) return MP_E_NOT_SUPPORTED;
   if (group == kNoGroup) return QuitSyncGroup();
   if (state_.status == MP_STATUS_CLOSED) return MP_E_ORDER;
   if (group >= SyncGroups::kGroups) return MP_E_PARAMETER;

@@ -99,7 +99,7 @@ TEST(CodecInfoEdges, RefusesWhatDoesNotBeginAsItsCodec) {
       {kCodecPrivateH264, {0x05, 0x10}, 0, kFrameB},
       {kCodecPrivateH264, {0x01, 0x10}, 0x80000004, 0},
       {kCodecMjpeg, {0xFF}, 0, kFrameI},
-      {7, {0, 0, 0, 1, 0x65}, 0x80000004, 0},
+      {kCodecUnknown, {0, 0, 0, 1, 0x65}, 0x80000004, 0},
   };
   for (const Case& c : cases) {
     VIDEO_CODEC_INFO info{};

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "FileOperator/FileDescription.h"
+#include "FileOperator/IFileOpSource.h"
 #include "tests/file_operator/Analysis.h"
 #include "tests/file_operator/Recordings.h"
 #include "tests/media_inspect/Samples.h"
@@ -363,6 +363,12 @@ TEST(FileIndex, MayBeReleasedAtAnyMoment) {
           analysis.Handle(), 1, [](void*, const char*, void*) {}, nullptr);
     }
     usleep(50 * i);
+  }
+}
+
+TEST(FileIndex, IsThereForEveryContainer) {
+  for (const ContainerTraits& traits : kContainerTraits) {
+    EXPECT_EQ(CreateFileOpSource(traits.format) != nullptr, traits.format != kFormatRtp) << traits.format;
   }
 }
 

@@ -392,7 +392,14 @@ TEST(H264, MakesOnePictureOfTwoFields) {
 
 TEST(VideoDecoderManager, KnowsItsCodecs) {
   void* handle = nullptr;
-  for (const uint32_t codec : {0u, 7u, 0x101u}) EXPECT_EQ(ZR_VDEC_CreateHandle(codec, &handle), kVdecParameter);
+  for (const CodecTraits& traits : kCodecTraits) {
+    if (traits.kind != CodecKind::kVideo) continue;
+    EXPECT_EQ(ZR_VDEC_CreateHandle(traits.codec, &handle), kVdecOk) << "no adapter for " << traits.codec;
+    ZR_VDEC_DestroyHandle(std::exchange(handle, nullptr));
+  }
+  for (const uint32_t codec : {kCodecNone, kCodecAac, kCodecUnknown}) {
+    EXPECT_EQ(ZR_VDEC_CreateHandle(codec, &handle), kVdecParameter);
+  }
   EXPECT_FALSE(handle);
   EXPECT_EQ(ZR_VDEC_DestroyHandle(nullptr), kVdecNoHandle);
   ASSERT_EQ(ZR_VDEC_CreateHandle(kCodecH264, &handle), kVdecOk);

@@ -57,6 +57,11 @@ class Program {
   uint64_t time_ = 0;
 };
 
+TEST(Splitter, IsThereForEveryContainer) {
+  for (const ContainerTraits& traits : kContainerTraits)
+    EXPECT_TRUE(SplitterStage(traits.format).splitter) << traits.format;
+}
+
 TEST(Splitter, PushesEachKindThroughItsPin) {
   SplitterStage stage(kFormatOwn);
   stage.Push(OwnRecording());

@@ -33,12 +33,14 @@ uint32_t CFileSource::GetFileIndexByFP(Index* index) {
     FILEANA_KEYFRAME_NODE first = {};
     uint32_t count = 0;
     if (FILEOP_GetFileIndex(analysis_, &first, &count) != MP_OK) return MP_E_END_OF_DATA;
-    // An MP4 file that lists no key frames has no others.
-    const bool only_keys = count == 0 && system_format_ == kFormatMp4;
+    // A file that could list its key frames and lists none has no others.
+    const ContainerTraits container = TraitsOfContainer(system_format_);
+    const bool only_keys = count == 0 && container.has_index;
     if (count == 0 && !only_keys) return MP_E_END_OF_DATA;
     try {
       index_ = std::make_shared<const KeyFrames>(
-          only_keys ? EveryFrame(CurrentVideo().last_frame, CurrentVideo().end_time) : CopyIndex(first, count));
+          only_keys ? EveryFrame(container.first_frame, CurrentVideo().last_frame, CurrentVideo().end_time)
+                    : CopyIndex(first, count));
     } catch (const std::bad_alloc&) {
       return MP_E_NO_MEMORY;
     }
@@ -228,8 +230,8 @@ uint32_t CFileSource::MPEG4BackPlayReadData(const KeyFrames& keys) {
     reverse_.end_frame = keys[reverse_.groups_left].frame_number;
     reverse_.next_frame = keys[--reverse_.groups_left].frame_number;
   }
-  // The index of an MP4 file counts from 1, as the file does, and so does the splitter.
-  const uint32_t frame = reverse_.next_frame++ + (system_format_ == kFormatMp4 ? 0 : 1);
+  // The splitter counts from 1.
+  const uint32_t frame = reverse_.next_frame++ + 1 - TraitsOfContainer(system_format_).first_frame;
   lock.unlock();
   const uint32_t result = AskSplitter(frame);
   return result == MP_E_ORDER ? result : uint32_t{MP_OK};

@@ -135,8 +135,8 @@ uint32_t CFileSource::CheckFileInfoByFP() {
     return MP_OK;
   }
   result = ResultOf(FILEOP_RegisterCallBack(analysis, kIndexCallback, Index_CallBack, this));
-  // An MP4 file brings its index along; the key frames of any other have yet to be found.
-  if (result != MP_OK || system_format_ != kFormatMp4) return result;
+  // Else the key frames have yet to be found.
+  if (result != MP_OK || !TraitsOfContainer(system_format_).has_index) return result;
   {
     std::lock_guard lock(index_mutex_);
     index_state_ = IndexState::kComplete;

@@ -110,7 +110,7 @@ class CFileSource final : public ISource {
   uint32_t FindForQuestion(_MP_POS_TYPE_ type, uint32_t value, const void* result, Index* index, size_t* key);
   uint32_t ExportIndex(uint32_t record_size, uint8_t* buffer, uint32_t* size);
 
-  bool IsReadBySplitter() const { return system_format_ == kFormatMp4 || system_format_ == kFormatAvi; }
+  bool IsReadBySplitter() const { return TraitsOfContainer(system_format_).read_by_splitter; }
   uint32_t AskSplitter(uint32_t frame);
   CCycleBuf* Buffer();
   uint32_t Fill(CCycleBuf& buffer);

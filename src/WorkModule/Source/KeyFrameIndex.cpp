@@ -17,11 +17,12 @@ KeyFrames CopyIndex(const FILEANA_KEYFRAME_NODE& first, uint32_t count) {
   return keys;
 }
 
-KeyFrames EveryFrame(uint64_t count, uint64_t ms) {
+KeyFrames EveryFrame(uint32_t first, uint64_t last, uint64_t ms) {
   constexpr uint64_t kMost = 1 << 22;
+  const uint64_t count = last + 1 - first;
   KeyFrames keys(static_cast<size_t>(std::clamp<uint64_t>(count, 1, kMost)));
   for (size_t i = 0; i < keys.size(); ++i) {
-    keys[i].frame_number = static_cast<uint32_t>(i + 1);
+    keys[i].frame_number = first + static_cast<uint32_t>(i);
     keys[i].time_stamp = static_cast<uint32_t>(i * ms / std::max<uint64_t>(count, 1));
   }
   return keys;

@@ -25,8 +25,8 @@ struct KeyFrame {
 using KeyFrames = std::vector<KeyFrame>;
 
 KeyFrames CopyIndex(const FILEANA_KEYFRAME_NODE& first, uint32_t count);
-// Of a file whose frames, counted from 1, are all key frames. Their times are spread evenly over ms.
-KeyFrames EveryFrame(uint64_t count, uint64_t ms);
+// Of a file whose frames are all key frames. Their times are spread evenly over ms.
+KeyFrames EveryFrame(uint32_t first, uint64_t last, uint64_t ms);
 
 // The last key frame at or before a time or frame number, else the first.
 size_t FindKeyFrame(const KeyFrames& keys, _MP_POS_TYPE_ type, uint32_t value);

@@ -40,8 +40,8 @@ uint32_t CStreamSource::OpenStream(const _MP_STREAM_DATA_* record, int* channels
   StreamHeader header;
   const bool known = ReadStreamHeader({record->data, record->length}, &header);
   if (!known || !header.is_plausible) ReportUnknownHeader();
-  // The splitter of AVI files would take what is pushed for a path.
-  if (!known || header.system_format == kFormatAvi) return MP_E_NOT_SUPPORTED;
+  // Its splitter would take what is pushed for a path.
+  if (!known || !TraitsOfContainer(header.system_format).can_be_pushed) return MP_E_NOT_SUPPORTED;
 
   *channels = 1;
   CMPLock lock(mutex_);

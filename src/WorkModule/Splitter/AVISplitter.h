@@ -7,7 +7,7 @@
 
 class CAVISplitter final : public CFileSplitter {
  public:
-  explicit CAVISplitter(ISplitterStage* stage) : CFileSplitter(stage) {}
+  explicit CAVISplitter(ISplitterStage* stage) : CFileSplitter(stage, kFormatAvi) {}
   ~CAVISplitter() override { CAVISplitter::CloseFile(); }
 
  private:

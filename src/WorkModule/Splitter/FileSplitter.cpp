@@ -37,7 +37,7 @@ uint32_t CFileSplitter::SplitData(_MP_DATA_* in, _MP_DATA_* out) {
   if (!in || !in->data || !out) return MP_E_PARAMETER;
   uint32_t number;
   std::memcpy(&number, in->data, sizeof number);
-  number -= std::min(number, FirstNumber());
+  number -= std::min(number, first_number_);
   const bool locate = out->length != 0;
   DropFrame();
   // The push goes on behind the frames that are pulled.
@@ -61,7 +61,7 @@ uint32_t CFileSplitter::SplitData(_MP_DATA_* in, _MP_DATA_* out) {
 
 uint32_t CFileSplitter::ProcessPayload(Payload payload) {
   if (payload.codec == kCodecNone) return MP_OK;
-  const bool video = payload.codec <= kCodecH264;
+  const bool video = IsVideoCodec(payload.codec);
   if (video) next_frame_ = payload.number + 1;
   // An empty frame repeats the one before.
   if (payload.length == 0) return MP_OK;
@@ -114,8 +114,7 @@ uint32_t CFileSplitter::ProcessAudioFrame(const Payload& payload) {
 
 void CFileSplitter::MakeUnknownVideoReady() {
   static uint8_t nothing;
-  constexpr uint32_t kUnknown = 0xFFFF;
-  ready_ = {kChannelVideo, kUnknown, &nothing, sizeof nothing};
+  ready_ = {kChannelVideo, kCodecUnknown, &nothing, sizeof nothing};
 }
 
 uint32_t CFileSplitter::OutputFrameData() {

@@ -40,7 +40,8 @@ class CFileSplitter : public CBaseSplitter {
     bool last = false;  // of the file
   };
 
-  explicit CFileSplitter(ISplitterStage* stage) : CBaseSplitter(stage) {}
+  CFileSplitter(ISplitterStage* stage, MEDIA_SYSTEM_FORMAT format)
+      : CBaseSplitter(stage), first_number_(TraitsOfContainer(format).first_frame) {}
 
   virtual bool IsOpen() const = 0;
   // MP_E_END_OF_DATA for a file that can't be played.
@@ -48,8 +49,6 @@ class CFileSplitter : public CBaseSplitter {
   virtual void CloseFile() = 0;
   // The next frame, or the given video frame. MP_E_END_OF_DATA when there is none.
   virtual uint32_t ReadFrame(std::optional<uint32_t> video_frame, Payload* payload) = 0;
-  // The first frame's number in the file's index.
-  virtual uint32_t FirstNumber() const { return 0; }
   // May put something in front of a video frame.
   virtual void WrapVideo(Payload*, uint32_t /*frame_type*/) {}
 
@@ -65,6 +64,8 @@ class CFileSplitter : public CBaseSplitter {
   uint32_t sound_time_ = 0;
 
  private:
+  const uint32_t first_number_;  // as the file's index counts
+
   uint32_t ProcessVideoFrame(Payload& payload);
   uint32_t ProcessAudioFrame(const Payload& payload);
   uint32_t VideoStart() const;

@@ -12,7 +12,7 @@
 // MP4 files by path, and MP4 data that the application pushes.
 class CMPEG4Splitter final : public CFileSplitter {
  public:
-  explicit CMPEG4Splitter(ISplitterStage* stage) : CFileSplitter(stage) {}
+  explicit CMPEG4Splitter(ISplitterStage* stage) : CFileSplitter(stage, kFormatMp4) {}
   ~CMPEG4Splitter() override { CMPEG4Splitter::CloseFile(); }
 
   using CFileSplitter::SplitData;
@@ -33,7 +33,6 @@ class CMPEG4Splitter final : public CFileSplitter {
   uint32_t Open(const std::string& path) override;
   void CloseFile() override;
   uint32_t ReadFrame(std::optional<uint32_t> video_frame, Payload* payload) override;
-  uint32_t FirstNumber() const override { return 1; }
 
   uint32_t SplitMovie(uint8_t* data, uint32_t length, uint32_t* word);
   uint32_t Create(uint32_t mode, const char* path);
