@@ -103,17 +103,8 @@ TEST_F(Stages, ASplitterMadeLaterGetsEverythingThatWasSet) {
   EXPECT_EQ(Push(source, 0, 6, &left), MP_E_ORDER);
 }
 
-TEST_F(Stages, DecodeTypesChangeTheChannelsWord) {
-  const struct {
-    std::vector<uint32_t> types;
-    uint32_t word;
-  } cases[] = {{{11}, 0xA3}, {{15}, 0x123}, {{18, 0}, 0x23}, {{1}, 0x20}, {{8, 2}, 0x23}, {{7}, 0x2B}, {{6, 10}, 0x7}};
-  for (const auto& c : cases) {
-    decoder.Close();
-    for (const uint32_t type : c.types) EXPECT_EQ(decoder.SetDecodeType(type, 0), MP_OK);
-    ASSERT_EQ(Push(splitter, 0, kCodecH264, &left), MP_OK);
-    EXPECT_EQ(decoder_module[0]->Calls().front(), "SetDecodeType " + std::to_string(c.word));
-  }
+TEST_F(Stages, UnknownDecodeTypesAreRefused) {
+  EXPECT_EQ(decoder.SetDecodeType(18, 0), MP_OK);
   EXPECT_EQ(decoder.SetDecodeType(19, 0), MP_E_PARAMETER);
   EXPECT_EQ(decoder.SetDecodeType(0, static_cast<uint32_t>(-1)), MP_E_PARAMETER);
 }

@@ -470,17 +470,17 @@ TEST(Cameras, SmartCodedFilesAreSoughtWithoutAnIndex) {
 }
 
 // Key frames are the highest layer of this video, the B pictures that nothing refers to its lowest.
-TEST(Cameras, LayersAreLeftOutOfAStreamThatHasSome) {
+TEST(Cameras, OnlyTheFramesThatAreAskedForAreDecoded) {
   const struct {
     bool layered;
-    unsigned type;
-    int least;  // nal_ref_idc
-  } cases[] = {{true, ZELVO_DECODE_ALL, 0},
-               {true, ZELVO_DECODE_FEWER_LAYERS, 2},
-               {true, ZELVO_DECODE_FEWEST_LAYERS, 3},
-               {true, 5, 3},
-               {false, ZELVO_DECODE_FEWEST_LAYERS, 0}};
-  for (const auto& [layered, type, least] : cases) {
+    std::vector<unsigned> types;  // chosen one after the other
+    int least;                    // nal_ref_idc
+  } cases[] = {{true, {ZELVO_DECODE_ALL}, 0},           {true, {ZELVO_DECODE_FEWER_LAYERS}, 2},
+               {true, {ZELVO_DECODE_FEWEST_LAYERS}, 3}, {true, {5}, 3},
+               {true, {5, ZELVO_DECODE_ALL}, 0},        {false, {ZELVO_DECODE_FEWEST_LAYERS}, 0},
+               {false, {ZELVO_DECODE_KEY_FRAMES}, 3},   {false, {ZELVO_DECODE_KEY_FRAMES, ZELVO_DECODE_ALL}, 0},
+               {false, {ZELVO_DECODE_NO_VIDEO}, 4},     {false, {ZELVO_DECODE_NO_VIDEO, ZELVO_DECODE_ALL}, 0}};
+  for (const auto& [layered, types, least] : cases) {
     const Camera camera = {.video = Video("reordered"), .layered = layered};
     Numbers expected;
     for (const auto& frame : camera.video) {
@@ -488,11 +488,11 @@ TEST(Cameras, LayersAreLeftOutOfAStreamThatHasSome) {
     }
     std::ranges::sort(expected);
     Viewer viewer("reordered", camera, kProgramFile);
-    ASSERT_TRUE(Zelvo_SetDecodeFrameType(viewer.Port(), type));
+    for (const unsigned type : types) ASSERT_TRUE(Zelvo_SetDecodeFrameType(viewer.Port(), type));
     const auto seen = viewer.PlayFast();
-    EXPECT_EQ(seen.pictures, expected) << "type " << type;
+    EXPECT_EQ(seen.pictures, expected) << "types " << testing::PrintToString(types);
     for (int& picture : expected) picture *= 40;
-    EXPECT_EQ(seen.times, expected) << "type " << type;
+    EXPECT_EQ(seen.times, expected) << "types " << testing::PrintToString(types);
   }
 }
 
