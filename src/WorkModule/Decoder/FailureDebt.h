@@ -24,7 +24,9 @@ class FailureDebt {
     return debt_ <= kCredit || paid >= PriceOf(samples);
   }
   // Whether the frame's outcome should be known before further threads spend memory on those behind it.
-  bool IsSuspect(uint32_t length) const { return pictures_ == 0 || (pictures_ < kProof && length < price_); }
+  bool IsSuspect(uint32_t length) const {
+    return (pictures_ == 0 && price_ > kLargePrice) || (pictures_ < kProof && length < price_);
+  }
 
   // These two on any thread.
   void Failed() { debt_ += price_; }
@@ -35,6 +37,8 @@ class FailureDebt {
   static constexpr int64_t kCredit = 2048;  // bytes: 16 failures at 1080p
   static constexpr uint64_t kProof = 4;     // pictures: one for each thread
   static constexpr int kPlaceBits = 16;
+  // Up to 4K the memory is worth a quick start.
+  static constexpr int64_t kLargePrice = 4096 * 2304 / kSamplesPerByte;
 
   static int64_t PriceOf(uint64_t samples) { return static_cast<int64_t>(samples / kSamplesPerByte); }
   // Containers can name the same bytes for any number of frames, whole or shifted, and these pay only once.

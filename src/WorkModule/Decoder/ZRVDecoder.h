@@ -79,9 +79,10 @@ class CZRVDecoder final : public IDecoder {
 
   // Goes on while no video is wanted.
   struct UnseenClock {
-    int64_t start;  // ms, when it showed time
-    uint32_t time;
-    uint32_t Time(float speed) const;
+    int64_t seen;     // ms, when it was last looked at
+    double time;      // that it showed
+    int64_t read_on;  // ms, when the next frame was to be read
+    uint32_t Look(float speed);
   };
 
   // What Close returns to its initial value; other threads read and write it.

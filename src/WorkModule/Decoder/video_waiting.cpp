@@ -7,8 +7,13 @@
 
 // Frames that are decoded later than they come, or once more.
 
-uint32_t CZRVDecoder::UnseenClock::Time(float speed) const {
-  return time + static_cast<uint32_t>(static_cast<int64_t>(static_cast<double>(ZR_GetTickCount() - start) * speed));
+uint32_t CZRVDecoder::UnseenClock::Look(float speed) {
+  constexpr int64_t kShortestPause = 500;  // ms; sound that waits for room takes less
+  const int64_t now = ZR_GetTickCount();
+  // Nobody reads while play is paused.
+  const int64_t pause = now - read_on > kShortestPause ? now - read_on : 0;
+  time += static_cast<double>(now - pause - std::exchange(seen, now)) * speed;
+  return static_cast<uint32_t>(static_cast<int64_t>(time));
 }
 
 // Reverse play has come to the end of a group of pictures.
@@ -49,19 +54,23 @@ uint32_t CZRVDecoder::PassOver(std::span<const uint8_t> data, const VIDEO_DEC_PA
   constexpr int32_t kAhead = 1000;      // ms; sound is read with the pictures
   constexpr int32_t kFarthest = 17000;  // ms; beyond a longer gap play goes on at once
   const uint32_t time = record.frame.time_stamp;
-  int32_t ahead = 0;
+  int64_t due = ZR_GetTickCount();
   {
     CMPLock codec(codec_mutex_);
     // After a reset decoding begins with a key frame, whenever video is wanted again.
     if (state_.frame_type.Exchange(record.frame.type) == kNoFrame) state_.need_key = true;
     if (!stream_.postponed.Add(data, record)) state_.need_key = true;
     std::optional<UnseenClock>& clock = stream_.unseen;
-    if (clock) ahead = static_cast<int32_t>(time - clock->Time(state_.speed));
-    if (!clock || std::abs(ahead) > kFarthest) clock = {ZR_GetTickCount(), time};
+    if (!clock) clock = {due, static_cast<double>(time), due};
+    const bool is_live = owner_ && owner_->IsLive();
+    const auto ahead = static_cast<int32_t>(time - clock->Look(state_.speed));
+    if (std::abs(ahead) > kFarthest) {
+      clock = {due, static_cast<double>(time), due};
+    } else if (ahead > kAhead && !is_live) {
+      due += static_cast<int64_t>(static_cast<float>(ahead - kAhead) / std::max<float>(state_.speed, 1.0f / 16));
+    }
+    clock->read_on = is_live ? INT64_MAX : due;  // a live stream has no pauses
   }
-  if ((owner_ && owner_->IsLive()) || std::abs(ahead) > kFarthest) return MP_E_DECODE;
-  const int64_t due = ZR_GetTickCount() + static_cast<int64_t>(static_cast<float>(ahead - kAhead) /
-                                                               std::max<float>(state_.speed, 1.0f / 16));
   WaitUntil([&] { return state_.mode != kDecodeNothing || Interrupted() || ZR_GetTickCount() >= due; });
   return MP_E_DECODE;
 }
@@ -69,9 +78,9 @@ uint32_t CZRVDecoder::PassOver(std::span<const uint8_t> data, const VIDEO_DEC_PA
 // Video is wanted again. What would have been seen by now stays off the screen.
 void CZRVDecoder::DecodePostponed() {
   CMPLock codec(codec_mutex_);
-  const std::optional<UnseenClock> clock = std::exchange(stream_.unseen, {});
+  std::optional<UnseenClock> clock = std::exchange(stream_.unseen, {});
   if (!clock) return;
-  const uint32_t now = clock->Time(state_.speed);
+  const uint32_t now = clock->Look(state_.speed);
   for (LeadingFrames::Frame& frame : stream_.postponed.Take()) {
     if (state_.stop || resets_ > 0) return;
     frame.record.frame.sent_again = IsEarlier(frame.record.frame.time_stamp, now);

@@ -31,7 +31,8 @@ int32_t ZR_VDEC_DecodeOneFrame(void*, const _ZR_VDEC_DECODE_PROC_INFO_STR_* fram
   return g_codec.decode(*frame, output, pictures);
 }
 
-int32_t ZR_VDEC_OperateDecodeThreads(void*, _ZR_VDEC_THREADS_OPERATE_ENU_) {
+int32_t ZR_VDEC_OperateDecodeThreads(void*, _ZR_VDEC_THREADS_OPERATE_ENU_ operation) {
+  if (operation == kVdecFlush) ++g_codec.flushes;
   return kVdecNotSupported;
 }
 

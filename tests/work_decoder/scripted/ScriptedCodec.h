@@ -20,6 +20,7 @@ struct ScriptedCodec {
 
   int handles = 0;
   int instances = 0;
+  int flushes = 0;
   uint32_t height = 0;            // of the last one
   uint32_t interlaced = 0;        // of the last instance
   std::vector<uint32_t> decoded;  // frame types

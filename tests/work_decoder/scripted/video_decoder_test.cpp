@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
 #include <limits>
+#include <thread>
 #include <utility>
 
 #include "ZR_CrossPlatformLib/ZR_Timer.h"
@@ -305,21 +307,31 @@ TEST_F(ScriptedDecoder, GoesOnWithAPFrameThatRefersToTheKeyFrameAlone) {
   }
 }
 
-// A recording is read ahead, and goes on at its pace while nobody sees it.
+// A recording is read ahead, and goes on at its pace while nobody sees it. A pause doesn't count, nor does the time
+// before another speed was chosen count at that speed.
 TEST_F(ScriptedDecoder, ShowsTheNextPictureWhenVideoIsWantedAgain) {
-  Make(kCodecMpeg4);
-  Push(Record(kFrameI));
-  const int64_t start = ZR_GetTickCount();
-  decoder->SetDecodeType(0x2);
-  for (const uint32_t number : {1u, 2u, 31u, 32u}) EXPECT_EQ(Push(Record(kFrameP, number)), MP_E_DECODE);
-  EXPECT_GE(ZR_GetTickCount() - start, 200);
-  EXPECT_EQ(g_codec.decoded.size(), 1u);
-  decoder->SetDecodeType(0x3);
-  EXPECT_EQ(Push(Record(kFrameP, 33)), MP_OK);
-  EXPECT_EQ(g_codec.decoded.size(), 6u);
-  std::vector<uint32_t> shown;
-  for (const auto& output : stage.Outputs()) shown.push_back(output.description.frame_number);
-  EXPECT_EQ(shown, (std::vector<uint32_t>{0, 31, 32, 33}));
+  for (const auto& [pause, speed, next] : {std::tuple{0, 1, 31u}, {1300, 1, 31u}, {400, 4, 70u}}) {
+    const size_t before = stage.Outputs().size();
+    Make(kCodecMpeg4);
+    g_codec.decoded.clear();
+    Push(Record(kFrameI));
+    decoder->SetDecodeType(0x2);
+    for (const uint32_t number : {1u, 2u}) EXPECT_EQ(Push(Record(kFrameP, number)), MP_E_DECODE);
+    std::this_thread::sleep_for(std::chrono::milliseconds(pause));
+    EXPECT_EQ(Push(Record(kFrameP, 3)), MP_E_DECODE);
+    const int64_t start = ZR_GetTickCount();
+    decoder->SetPlaySpeed(speed);
+    for (const uint32_t number : {next, next + 1}) EXPECT_EQ(Push(Record(kFrameP, number)), MP_E_DECODE);
+    EXPECT_GE(ZR_GetTickCount() - start, 200) << pause;
+    EXPECT_EQ(g_codec.decoded.size(), 1u);
+    decoder->SetDecodeType(0x3);
+    EXPECT_EQ(Push(Record(kFrameP, next + 2)), MP_OK);
+    EXPECT_EQ(g_codec.decoded.size(), 7u);
+    std::vector<uint32_t> shown;
+    for (const auto& output : stage.Outputs()) shown.push_back(output.description.frame_number);
+    shown.erase(shown.begin(), shown.begin() + static_cast<ptrdiff_t>(before));
+    EXPECT_EQ(shown, (std::vector<uint32_t>{0, next, next + 1, next + 2})) << pause;
+  }
 }
 
 TEST_F(ScriptedDecoder, MakesANewInstanceWhenTheStreamChanges) {
@@ -344,6 +356,19 @@ TEST_F(ScriptedDecoder, MakesANewInstanceWhenTheStreamChanges) {
   EXPECT_EQ(g_codec.instances, 3);
   decoder.reset();
   EXPECT_EQ(g_codec.handles, 0);
+}
+
+// Until the first picture has come each frame could be one of a few hostile bytes, and as many would share the memory.
+TEST_F(ScriptedDecoder, OnlyHugePicturesBeginOneAfterTheOther) {
+  for (const auto& [width, height, wait] : {std::tuple{3840u, 2160u, 0}, {8192u, 4352u, 1}}) {
+    Make(kCodecH264);
+    g_codec.flushes = 0;
+    VIDEO_DEC_PARA record = Record(kFrameI);
+    record.frame.width = width;
+    record.frame.height = height;
+    EXPECT_EQ(Push(record, Bytes(5000, 9)), MP_OK);
+    EXPECT_EQ(g_codec.flushes, wait) << width;
+  }
 }
 
 TEST_F(ScriptedDecoder, TellsWhyItCanNotDecode) {
