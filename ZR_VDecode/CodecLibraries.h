@@ -4,6 +4,10 @@
 
 // The functions of the codec libraries as the adapters call them. They answer kCodecOk for success.
 
+inline bool Succeeded(int32_t result) {
+  return result == int32_t{kCodecOk};
+}
+
 // Decodes on threads of its own and answers through the callback.
 struct ThreadedCodecLibrary {
   int32_t (*get_memory_size)(_VIDEO_DECODER_CREATE_PARAM_STRU* create);

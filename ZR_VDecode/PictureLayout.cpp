@@ -37,6 +37,11 @@ _VEK_VIDEO_DECODER_PICTURE_PLANES PlanesInRoom(uint8_t* room, uint32_t width, ui
   return {room, room + luma + luma / 4, room + luma};
 }
 
+void JoinPlanes(_VEK_VIDEO_DECODER_PICTURE_PLANES& planes, uint32_t width, uint32_t height) {
+  planes.cr = planes.y + size_t{width} * height;
+  planes.cb = planes.cr + size_t{width / 2} * (height / 2);
+}
+
 void PackPicture(const CodedPicture& coded, uint8_t* picture) {
   const PlanePart luma = {coded.planes.y, coded.row, coded.rows, coded.left, coded.top, coded.width, coded.height};
   PlanePart chroma = {nullptr,      luma.row / 2,   luma.rows / 2,  luma.left / 2,

@@ -9,6 +9,8 @@
 
 // Planes for a picture of that size, or the next multiples of 16, in a 64-byte aligned room.
 _VEK_VIDEO_DECODER_PICTURE_PLANES PlanesInRoom(uint8_t* room, uint32_t width, uint32_t height);
+// A library that writes no more than the picture can do so where packing would move the planes.
+void JoinPlanes(_VEK_VIDEO_DECODER_PICTURE_PLANES& planes, uint32_t width, uint32_t height);
 
 // What a codec has written, and which part of it is the picture. Crops and sizes are even.
 struct CodedPicture {

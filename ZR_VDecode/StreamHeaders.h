@@ -1,8 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <vector>
+
+#include "common/BitReader.h"
+#include "common/StartCode.h"
 
 // Keeps the headers of the last key frame that had some. Others come without, and a new codec instance knows none.
 class StreamHeaders {
@@ -24,3 +28,16 @@ class StreamHeaders {
   std::vector<uint8_t> kept_;
   size_t leading_size_ = 0;  // of kept_
 };
+
+// The rest of the data from the start code of the first unit that fits; empty when there is none.
+template <class Fits>
+std::span<const uint8_t> FindUnit(std::span<const uint8_t> data, Fits fits) {
+  for (size_t at = zelvo::FindStartCode(data); at + 4 < data.size(); at = zelvo::FindStartCode(data, at + 3)) {
+    if (fits(data[at + 3], data[at + 4])) return data.subspan(at);
+  }
+  return {};
+}
+
+inline zelvo::BitReader BitsOf(std::span<const uint8_t> unit) {
+  return zelvo::BitReader(unit.subspan(std::min<size_t>(unit.size(), 4)));
+}

@@ -4,7 +4,11 @@
 
 #include "ZR_VDecode/AVC264Decoder.h"
 #include "ZR_VDecode/HEVCDecoder.h"
-#include "ZR_VDecode/SynchronousDecoder.h"
+#include "ZR_VDecode/MJPEGDecoder.h"
+#include "ZR_VDecode/MPEG2Decoder.h"
+#include "ZR_VDecode/MPEG4Decoder.h"
+#include "ZR_VDecode/SVACDecoder.h"
+#include "ZR_VDecode/VEK264Decoder.h"
 #include "common/MediaTypes.h"
 #include "common/StartCode.h"
 #include "tests/support/JpegNoise.h"

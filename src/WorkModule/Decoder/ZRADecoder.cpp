@@ -5,50 +5,6 @@
 #include "common/CallbackMark.h"
 #include "common/DecodeCallbackMutex.h"
 
-namespace {
-
-bool IsPcm(uint32_t codec) {
-  return codec == kCodecPcm || codec == kCodecPcm7001;
-}
-
-// A sample at a time, so the channels take turns.
-bool IsInterleaved(uint32_t codec) {
-  return IsPcm(codec) || codec == kCodecG711U || codec == kCodecG711A;
-}
-
-// Their packets hold several frames.
-bool IsPacked(uint32_t codec) {
-  return codec == kCodecAac || codec == kCodecMpegAudio;
-}
-
-// The codec by the numbers of the decoder manager, 0: none.
-uint32_t DecoderOf(uint32_t codec) {
-  switch (codec) {
-    case kCodecG722_1011:
-    case kCodecG722_1012:
-    case kCodecG722_1013:
-    case kCodecG7221:
-      return kAdecG722;
-    case kCodecMpegAudio:
-      return kAdecMpegAudio;
-    case kCodecAac:
-      return kAdecAac;
-    case kCodecG711U:
-      return kAdecG711U;
-    case kCodecG711A:
-      return kAdecG711A;
-    case kCodecG726:
-    case kCodecG726_7261:
-      return kAdecG726;
-    case kCodecG726_7262:
-      return kAdecG726_16;
-    default:
-      return 0;
-  }
-}
-
-}  // namespace
-
 void CZRADecoder::Close() {
   if (decoder_) ZR_ADEC_DestroyHandle(decoder_);
   decoder_ = nullptr;
@@ -99,7 +55,7 @@ uint32_t CZRADecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
 }
 
 uint32_t CZRADecoder::PushRemainData() {
-  if (!initialised_ || !IsPacked(codec_) || (decode_type_ & kDecodeSound) == 0) return MP_OK;
+  if (!initialised_ || !nature_.is_packed || (decode_type_ & kDecodeSound) == 0) return MP_OK;
   constexpr uint8_t kNothing = 0;
   if (ADecodeFrame(&kNothing, 0) != MP_OK) return MP_OK;
   record_.time_stamp += time_per_frame_;
@@ -120,10 +76,9 @@ uint32_t CZRADecoder::HandOn() {
 }
 
 uint32_t CZRADecoder::InitDecoder(uint32_t bit_rate) {
-  if (IsPcm(codec_)) return MP_OK;
-  const uint32_t decoder = DecoderOf(codec_);
-  if (decoder == 0) return MP_E_PARAMETER;
-  if (ZR_ADEC_CreateHandle(decoder, &decoder_) != kAdecOk) return MP_E_NO_MEMORY;
+  if (nature_.is_pcm) return MP_OK;
+  if (nature_.decoder == 0) return MP_E_PARAMETER;
+  if (ZR_ADEC_CreateHandle(nature_.decoder, &decoder_) != kAdecOk) return MP_E_NO_MEMORY;
   if (ZR_ADEC_InitDecoder(decoder_, static_cast<int32_t>(bit_rate)) == kAdecOk) return MP_OK;
   ZR_ADEC_DestroyHandle(decoder_);
   decoder_ = nullptr;
@@ -132,9 +87,9 @@ uint32_t CZRADecoder::InitDecoder(uint32_t bit_rate) {
 
 uint32_t CZRADecoder::ADecodeFrame(const uint8_t* data, uint32_t length) {
   constexpr uint32_t kLongestFrame = 4096;
-  if (length > kLongestFrame && !IsPacked(codec_)) return MP_E_DECODE;
+  if (length > kLongestFrame && !nature_.is_packed) return MP_E_DECODE;
   sound_ = {};
-  if (IsPcm(codec_)) {
+  if (nature_.is_pcm) {
     if (!copy_.Reserve(length)) return MP_E_NO_MEMORY;
     std::memcpy(copy_.Data(), data, length);
     sound_.pcm = copy_.Data();
@@ -152,20 +107,13 @@ uint32_t CZRADecoder::ADecodeFrame(const uint8_t* data, uint32_t length) {
 
 // What the codec doesn't tell comes from the stream, or from what the codec is always used with.
 _WAVE_INFO_TAG CZRADecoder::DescribeSound() const {
-  uint32_t rate = sound_.sample_rate;
-  uint32_t bits = 16;
-  uint32_t channels = IsInterleaved(codec_) && record_.channels == 2 ? 2 : 1;
-  if (IsPcm(codec_)) {
-    rate = record_.sample_rate;
-    bits = record_.bits_per_sample;
-  } else if (IsPacked(codec_)) {
-    if (sound_.channels != 0) channels = sound_.channels;
-    if (rate == 0) rate = record_.sample_rate;
-  } else if (DecoderOf(codec_) == kAdecG722) {
-    rate = 16000;
-  } else {
-    rate = record_.sample_rate != 0 ? record_.sample_rate : 8000;
+  uint32_t rate = nature_.only_rate;
+  for (const uint32_t told : {sound_.sample_rate, record_.sample_rate, nature_.usual_rate}) {
+    if (rate == 0) rate = told;
   }
+  const uint32_t bits = nature_.is_pcm ? record_.bits_per_sample : 16;
+  uint32_t channels = nature_.is_interleaved && record_.channels == 2 ? 2 : 1;
+  if (sound_.channels != 0) channels = sound_.channels;
   _WAVE_INFO_TAG wave = {};
   wave.format_tag = 1;
   wave.channels = static_cast<uint16_t>(channels);

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "ZR_ADecode/ADecoder.h"
+#include "ZR_ADecode/SoundNature.h"
 #include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "common/Stages.h"
@@ -11,7 +12,7 @@
 class CZRADecoder final : public IDecoder {
  public:
   CZRADecoder(IDecoderStage* owner, uint32_t channel, uint32_t codec, int port)
-      : owner_(owner), channel_(channel), codec_(codec), port_(port) {}
+      : owner_(owner), channel_(channel), nature_(SoundNatureOf(codec)), port_(port) {}
   ~CZRADecoder() override { Close(); }
 
   uint32_t DecodeFrame(uint8_t* data, uint32_t length, void* record) override;
@@ -30,8 +31,8 @@ class CZRADecoder final : public IDecoder {
   struct Sound {
     uint8_t* pcm = nullptr;
     uint32_t length = 0;
-    uint32_t sample_rate = 0;  // 0 where the codec doesn't tell
-    uint32_t channels = 1;
+    uint32_t sample_rate = 0;  // 0 where the codec doesn't tell, as is channels
+    uint32_t channels = 0;
   };
 
   void Close();
@@ -44,7 +45,7 @@ class CZRADecoder final : public IDecoder {
 
   IDecoderStage* const owner_;
   const uint32_t channel_;
-  const uint32_t codec_;
+  const SoundNature& nature_;
   const int port_;
 
   std::atomic<uint32_t> decode_type_ = kInitialType;
