@@ -46,7 +46,7 @@ void* AlignedBlock(size_t size, size_t alignment, void* (*allocate)(size_t)) {
   uintptr_t end = reinterpret_cast<uintptr_t>(prefix.allocation) + sizeof(Prefix) + alignment;
   auto* block = reinterpret_cast<Prefix*>(end & ~(alignment - 1));
   block[-1] = prefix;
-  if (prefix.mapped && size >= kLargePage) ZR_PreferLargePages(block, size);
+  if (prefix.mapped && size >= kLargePage) madvise(block, size / kLargePage * kLargePage, MADV_HUGEPAGE);
   return block;
 }
 
@@ -68,8 +68,4 @@ void ZR_Aligned_Free(void* block) {
   } else {
     std::free(prefix.allocation);
   }
-}
-
-void ZR_PreferLargePages(void* block, size_t size) {
-  if (std::align(kLargePage, kLargePage, block, size)) madvise(block, size / kLargePage * kLargePage, MADV_HUGEPAGE);
 }

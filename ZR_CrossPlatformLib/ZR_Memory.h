@@ -4,14 +4,12 @@
 #include <cstring>
 #include <memory>
 
-// Null when memory is short or alignment is no power of two. The least alignment is that of a pointer.
+// Null when memory is short or alignment is no power of two. The least alignment is that of a pointer. Blocks of 2 MiB
+// and more prefer large pages: far fewer page faults and translations, but a touch may cost 2 MiB.
 void* ZR_Aligned_Malloc(size_t size, size_t alignment);
 // The same, zeroed. Pages of a large block cost nothing until they are touched.
 void* ZR_Aligned_Calloc(size_t size, size_t alignment);
 void ZR_Aligned_Free(void* block);
-// For a block that is used in long stretches, as pictures are: far fewer page faults and translations, but a touch may
-// cost 2 MiB.
-void ZR_PreferLargePages(void* block, size_t size);
 
 inline void* ZR_MemoryCopy(void* to, const void* from, size_t size) {
   return size ? std::memcpy(to, from, size) : to;

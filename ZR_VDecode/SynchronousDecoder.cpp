@@ -18,7 +18,6 @@ int32_t SynchronousDecoder::Create(const CodecLibrary& library, const _ZR_VDEC_I
   memory_.reset();
   memory_.reset(ZR_Aligned_Calloc(create.memory_size, 64));
   if (!memory_) return kVdecMemory;
-  ZR_PreferLargePages(memory_.get(), create.memory_size);
   create.memory = memory_.get();
   if (!Succeeded(library.create(&create, &decoder_))) decoder_ = nullptr;
   return decoder_ ? kVdecOk : kVdecCodec;

@@ -66,7 +66,6 @@ int32_t ThreadedDecoder::Create(_VIDEO_DECODER_CREATE_PARAM_STRU& create, const 
     if (buffer.Capacity() < sizes[i] || buffer.Capacity() / 2 >= sizes[i]) buffer.Release();
     if (!buffer.Reserve(sizes[i])) return kVdecMemory;
     buffers[i] = buffer.Data();
-    ZR_PreferLargePages(buffers[i], sizes[i]);
   }
   if (library_.create(&create, &decoder_) != int32_t{kCodecOk} || !decoder_) {
     decoder_ = nullptr;
