@@ -4,21 +4,12 @@
 
 using writers::ByteString;
 
-ByteString Box(const char* type, const ByteString& payload) {
-  ByteString box;
-  box.Big(payload.size() + 8, 4);
-  for (int i = 0; i < 4; ++i) box.push_back(static_cast<uint8_t>(type[i]));
-  return box.Add(payload);
-}
-
 ByteString IsoTrack::VideoEntry(const char* type, const ByteString& configuration) {
-  return Box(type, ByteString().Fill(0, 24).Big(176, 2).Big(144, 2).Fill(0, 50).Add(configuration));
+  return writers::VideoEntry().Write(type, configuration);
 }
 
 ByteString IsoTrack::H264Entry() {
-  ByteString sets = {1, 0x42, 0, 30, 0xFF, 0xE1};
-  sets.Big(kSps.size(), 2).Add(kSps).Big(1, 1).Big(kPps.size(), 2).Add(kPps);
-  return VideoEntry("avc1", Box("avcC", sets));
+  return writers::VideoEntry().WriteH264(kSps, kPps);
 }
 
 ByteString Sample(std::initializer_list<ByteString> units) {
@@ -34,10 +25,6 @@ ByteString Stream(std::initializer_list<ByteString> units) {
 }
 
 namespace {
-
-ByteString Table(const char* type, size_t count, const ByteString& entries) {
-  return Box(type, ByteString().Big(0, 4).Big(count, 4).Add(entries));
-}
 
 // Offsets of 8 bytes each when the file is huge.
 ByteString TrackBox(const IsoTrack& track, const ByteString& offsets, bool huge) {
@@ -57,10 +44,7 @@ ByteString TrackBox(const IsoTrack& track, const ByteString& offsets, bool huge)
   tables.Add(Table("stsc", 1, ByteString().Big(1, 4).Big(count / chunks, 4).Big(1, 4)));
   tables.Add(Box("stsz", ByteString().Fill(0, 8).Big(count, 4).Add(sizes)));
   tables.Add(Table(huge ? "co64" : "stco", chunks, offsets));
-  ByteString media = Box("mdhd", ByteString().Fill(0, 12).Big(1000, 4).Big(40 * count, 4).Fill(0, 4));
-  ByteString handler = ByteString().Fill(0, 8).Add(ByteString(track.handler.begin(), track.handler.end()));
-  media.Add(Box("hdlr", handler.Fill(0, 13))).Add(Box("minf", Box("stbl", tables)));
-  return Box("trak", Box("mdia", media));
+  return writers::Track(track.handler.c_str(), 1000, 40 * count, tables);
 }
 
 }  // namespace

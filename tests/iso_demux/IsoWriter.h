@@ -3,12 +3,13 @@
 #include <string>
 #include <vector>
 
-#include "tests/writers/ByteString.h"
+#include "tests/writers/Mp4.h"
 #include "tests/writers/TemporaryFile.h"
 
 // Builds files that no encoder would make.
 
-writers::ByteString Box(const char* type, const writers::ByteString& payload);
+using writers::Box;
+using writers::Table;
 
 struct IsoTrack {
   std::string handler = "vide";

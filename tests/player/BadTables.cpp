@@ -1,19 +1,19 @@
 #include "tests/player/BadTables.h"
 
-#include <cstring>
-
 #include "common/MediaTypes.h"
 #include "tests/player/Camera.h"
+#include "tests/writers/Avi.h"
+#include "tests/writers/Mp4.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
 
 namespace {
 
+using writers::Box;
 using writers::ByteString;
-
-ByteString Text(const char* text) {
-  return {text, text + std::strlen(text)};
-}
+using writers::SharedSamples;
+using writers::Table;
+using writers::Text;
 
 template <typename Make>
 ByteString Repeat(uint32_t count, Make make) {
@@ -24,53 +24,13 @@ ByteString Repeat(uint32_t count, Make make) {
 
 // MP4
 
-ByteString Box(const char* type, const ByteString& payload) {
-  return ByteString().Big(payload.size() + 8, 4).Add(Text(type)).Add(payload);
+// With so much in front of its parameter sets.
+ByteString Description(size_t padding = 0) {
+  return writers::VideoEntry{.padding = padding}.WriteH264({0x67, 66, 0, 30}, {});
 }
-
-ByteString Table(const char* type, uint32_t count, const ByteString& entries) {
-  return Box(type, ByteString().Big(count, 8).Add(entries));
-}
-
-// A description of H.264 whose only sequence parameter set is given, with so much in front of it.
-ByteString Description(size_t padding = 0, const ByteString& set = {0x67, 66, 0, 30}) {
-  const ByteString sets = ByteString{1, 66, 0, 30, 0xFF, 0xE1}.Big(set.size(), 2).Add(set).Fill(0, 1);
-  const ByteString entry = ByteString().Fill(0, 24).Big(176, 2).Big(144, 2).Fill(0, 50 + padding);
-  return Box("avc1", ByteString(entry).Add(Box("avcC", sets)));
-}
-
-// A track of 1,000,000 samples a second that all lie in the same place.
-struct Movie {
-  static constexpr uint32_t kData = 72;  // where the samples lie in the file
-
-  uint32_t samples;
-  uint32_t sample_size = 16;
-  ByteString descriptions = Table("stsd", 1, Description());
-  ByteString durations = Table("stts", 1, ByteString().Big(UINT32_MAX, 4).Big(1, 4));
-  ByteString keys = Table("stss", 1, ByteString().Big(1, 4));
-  ByteString runs = Table("stsc", 1, ByteString().Big(1, 4).Big(UINT32_MAX, 4).Big(1, 4));
-  ByteString chunks = Table("stco", 1, ByteString().Big(kData, 4));
-  ByteString data = ByteString().Big(12, 4).Add(ByteString{0x41, 0x9A}).Fill(0x9A, 10);
-
-  ByteString Index() const {
-    const ByteString sizes = Box("stsz", ByteString().Big(sample_size, 8).Big(samples, 4).Fill(0, 4));
-    const ByteString tables = ByteString(descriptions).Add(durations).Add(keys).Add(runs).Add(sizes).Add(chunks);
-    const ByteString header = Box("mdhd", ByteString().Fill(0, 12).Big(1'000'000, 4).Big(samples, 4).Fill(0, 4));
-    const ByteString handler = Box("hdlr", ByteString().Fill(0, 8).Add(Text("vide")).Fill(0, 13));
-    const ByteString media = ByteString(header).Add(handler).Add(Box("minf", Box("stbl", tables)));
-    return Box("moov", Box("trak", Box("mdia", media)));
-  }
-  ByteString File() const {
-    const ByteString header = writers::WriteMediaHeader({kFormatMp4, kCodecH264});
-    return Box("ftyp", Text("isom").Fill(0, 4)).Add(Box("free", header)).Add(Box("mdat", data)).Add(Index());
-  }
-  ByteString Stream() const {
-    return writers::WriteMediaHeader({kFormatMp4, kCodecH264}).Add(Index()).Add(Box("mdat", data));
-  }
-};
 
 ByteString KeysToAndFro(uint32_t count) {
-  Movie movie{.samples = count};
+  SharedSamples movie{.samples = count};
   movie.durations = Table("stts", count, Repeat(count, [](uint32_t) { return ByteString().Big(1, 4).Big(1, 4); }));
   movie.keys = Table("stss", count, Repeat(count, [=](uint32_t i) { return ByteString().Big(i % 2 ? count : 1, 4); }));
   return movie.File();
@@ -78,7 +38,7 @@ ByteString KeysToAndFro(uint32_t count) {
 
 // Without a list all samples are key frames, and the index has each of them.
 ByteString ClaimedKeys(uint32_t) {
-  Movie movie{.samples = 1 << 24};
+  SharedSamples movie{.samples = 1 << 24};
   movie.keys = {};
   return movie.File();
 }
@@ -86,12 +46,13 @@ ByteString ClaimedKeys(uint32_t) {
 // Each sample has another description than the one before.
 ByteString TurnsWith(const std::vector<ByteString>& descriptions, uint32_t count) {
   const auto described = static_cast<uint32_t>(descriptions.size());
-  Movie movie{.samples = count};
+  SharedSamples movie{.samples = count};
   movie.descriptions = Table("stsd", described, Repeat(described, [&](uint32_t i) { return descriptions[i]; }));
   movie.runs = Table("stsc", count, Repeat(count, [=](uint32_t i) {
                        return ByteString().Big(i + 1, 4).Big(1, 4).Big(described - i % described, 4);
                      }));
-  movie.chunks = Table("stco", count, Repeat(count, [](uint32_t) { return ByteString().Big(Movie::kData, 4); }));
+  movie.chunks =
+      Table("stco", count, Repeat(count, [](uint32_t) { return ByteString().Big(SharedSamples::kData, 4); }));
   return movie.File();
 }
 ByteString TwoDescriptions(uint32_t count) {
@@ -104,8 +65,8 @@ ByteString ManyDescriptions(uint32_t count) {
 // All but the last byte of what samples bring is in the description.
 ByteString SetsNearlyAlike(uint32_t count) {
   const ByteString set = ByteString().Fill(0x67, 4000), other = ByteString(set).Fill(1, 1);
-  Movie movie{.samples = 1};
-  movie.descriptions = Table("stsd", 1, Description(0, ByteString(set).Add(set)));
+  SharedSamples movie{.samples = 1};
+  movie.descriptions = Table("stsd", 1, writers::VideoEntry().WriteH264(ByteString(set).Add(set), {}));
   movie.data = Repeat(count, [&](uint32_t) { return ByteString().Big(other.size(), 4).Add(other); });
   movie.sample_size = static_cast<uint32_t>(movie.data.size());
   return movie.File();
@@ -116,7 +77,7 @@ ByteString AlikeInFragments(uint32_t fragments, uint32_t runs, uint32_t samples,
   const ByteString run = Box("tfhd", ByteString().Big(16, 4).Big(1, 4).Big(1, 4)).Add(Table("trun", samples, {}));
   const ByteString index = Box("moof", Repeat(runs, [&](uint32_t) { return Box("traf", run); }));
   const ByteString fragment = ByteString(index).Add(Box("mdat", ByteString().Fill(0, data)));
-  Movie movie{.samples = 0};
+  SharedSamples movie{.samples = 0};
   movie.data = {};
   return movie.Stream().Add(Repeat(fragments, [&](uint32_t) { return fragment; }));
 }
@@ -172,24 +133,9 @@ ByteString TablesThatChange(uint32_t count) {
 
 // AVI
 
-ByteString Chunk(const char* name, const ByteString& data) {
-  return Text(name).Little(data.size(), 4).Add(data);
-}
-ByteString List(const char* name, const ByteString& data) {
-  return Chunk("LIST", Text(name).Add(data));
-}
-
 // The index names the same chunk, which is half the file, again and again.
 ByteString OneChunk(uint32_t count) {
-  const ByteString picture = ByteString{0, 0, 0, 1, 0x41, 0x9A}.Fill(0x9A, 16 * count);
-  const ByteString main = ByteString().Fill(0, 24).Little(1, 8).Little(176, 4).Little(144, 4).Fill(0, 16);
-  const ByteString video = Text("vidsH264").Fill(0, 12).Little(1, 4).Little(25, 4).Fill(0, 28);
-  const ByteString stream = Chunk("strh", video).Add(Chunk("strf", ByteString().Fill(0, 40)));
-  const ByteString entry = Text("00dc").Little(16, 4).Little(4, 4).Little(picture.size(), 4);
-  return Chunk("RIFF", Text("AVI ")
-                           .Add(List("hdrl", Chunk("avih", main).Add(List("strl", stream))))
-                           .Add(List("movi", Chunk("00dc", picture)))
-                           .Add(Chunk("idx1", Repeat(count, [&](uint32_t) { return entry; }))));
+  return writers::WriteSharedChunk(176, 144, ByteString{0, 0, 0, 1, 0x41, 0x9A}.Fill(0x9A, 16 * count), count);
 }
 
 // JPEG

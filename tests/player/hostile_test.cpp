@@ -9,6 +9,8 @@
 #include "tests/player/BadTables.h"
 #include "tests/player/Camera.h"
 #include "tests/player/Clips.h"
+#include "tests/writers/Avi.h"
+#include "tests/writers/Mp4.h"
 #include "tests/writers/OwnFormat.h"
 #include "tests/writers/TemporaryFile.h"
 
@@ -100,64 +102,27 @@ ByteString FailsAtItsEnd(uint32_t rows) {
 // With as much padding as makes it worth decoding.
 const ByteString kPadding = ByteString{0, 0, 0, 1, 0x0C}.Fill(0xFF, 2275);
 
-ByteString Box(const char* name, const ByteString& body) {
-  return ByteString().Big(body.size() + 8, 4).Add(ByteString(name, name + 4)).Add(body);
-}
-
 // All samples are the same bytes.
 ByteString SharedSamples(uint32_t count) {
   const std::vector<ByteString> units = UnitsThatFail(272);
-  ByteString sample;
+  const auto without_code = [](const ByteString& unit) { return ByteString(unit.begin() + 4, unit.end()); };
+  writers::SharedSamples movie{.samples = count, .time_scale = 25, .keys = {}, .data = {}};
   for (const ByteString& unit : {units[2], units[3], kPadding}) {
-    sample.Big(unit.size() - 4, 4).Add(std::span(unit).subspan(4));
+    movie.data.Big(unit.size() - 4, 4).Add(without_code(unit));
   }
-  const auto set = [&](size_t number, uint8_t sets) {
-    const std::span<const uint8_t> unit = std::span(units[number]).subspan(4);
-    return ByteString{sets}.Big(unit.size(), 2).Add(unit);
-  };
-  const ByteString record = ByteString{1, 0x4D, 0, 30, 0xFF}.Add(set(0, 0xE1)).Add(set(1, 1));
-  const ByteString entry = ByteString().Fill(0, 24).Big(8192, 2).Big(4352, 2).Fill(0, 50).Add(Box("avcC", record));
-  ByteString places = ByteString().Big(0, 4).Big(count, 4);
-  for (uint32_t i = 0; i < count; ++i) places.Big(24, 4);
-  const ByteString tables = Box("stsd", ByteString().Big(1, 8).Add(Box("avc1", entry)))
-                                .Add(Box("stts", ByteString().Big(1, 8).Big(count, 4).Big(1, 4)))
-                                .Add(Box("stsc", ByteString().Big(1, 8).Big(1, 4).Big(1, 4).Big(1, 4)))
-                                .Add(Box("stsz", ByteString().Big(0, 4).Big(sample.size(), 4).Big(count, 4)))
-                                .Add(Box("stco", places));
-  const ByteString media =
-      Box("mdhd", ByteString().Fill(0, 12).Big(25, 4).Big(count, 4).Fill(0, 4))
-          .Add(Box("hdlr", ByteString().Fill(0, 8).Add(ByteString{'v', 'i', 'd', 'e'}).Fill(0, 13)))
-          .Add(Box("minf", Box("stbl", tables)));
-  return Box("ftyp", {'i', 's', 'o', 'm', 0, 0, 0, 0})
-      .Add(Box("mdat", sample))
-      .Add(Box("moov", Box("trak", Box("mdia", media))));
-}
-
-ByteString Chunk(const char* name, const ByteString& body) {
-  return ByteString(name, name + 4).Little(body.size(), 4).Add(body);
+  movie.sample_size = static_cast<uint32_t>(movie.data.size());
+  const writers::VideoEntry entry{.width = 8192, .height = 4352};
+  movie.descriptions = writers::Table("stsd", 1, entry.WriteH264(without_code(units[0]), without_code(units[1])));
+  movie.runs = writers::Table("stsc", 1, ByteString().Big(1, 4).Big(1, 4).Big(1, 4));
+  ByteString places;
+  for (uint32_t i = 0; i < count; ++i) places.Big(writers::SharedSamples::kData, 4);
+  movie.chunks = writers::Table("stco", count, places);
+  return movie.File();
 }
 
 // So are all chunks.
 ByteString SharedChunk(uint32_t count) {
-  const ByteString frame = FailsAtItsEnd(272).Add(kPadding);
-  const auto list = [](const char* name, const ByteString& body) {
-    return Chunk("LIST", ByteString(name, name + 4).Add(body));
-  };
-  const ByteString file = ByteString().Little(40000, 4).Fill(0, 12).Little(count, 4).Fill(0, 4).Little(1, 4).Fill(0, 4);
-  const ByteString stream = ByteString{'v', 'i', 'd', 's', 'H', '2', '6', '4'}.Fill(0, 12).Little(1, 4).Little(25, 4);
-  const ByteString format = ByteString().Little(40, 4).Little(8192, 4).Little(4352, 4).Little(0x180001, 4);
-  ByteString index;
-  for (uint32_t i = 0; i < count; ++i)
-    index.Add(ByteString{'0', '0', 'd', 'c', 16, 0, 0, 0}).Little(4, 4).Little(frame.size(), 4);
-  const ByteString header =
-      Chunk("avih", ByteString(file).Little(8192, 4).Little(4352, 4).Fill(0, 16))
-          .Add(list("strl",
-                    Chunk("strh", ByteString(stream).Fill(0, 4).Little(count, 4).Fill(0, 20))
-                        .Add(Chunk("strf", ByteString(format).Add(ByteString{'H', '2', '6', '4'}).Fill(0, 20)))));
-  return Chunk("RIFF", ByteString{'A', 'V', 'I', ' '}
-                           .Add(list("hdrl", header))
-                           .Add(list("movi", Chunk("00dc", frame)))
-                           .Add(Chunk("idx1", index)));
+  return writers::WriteSharedChunk(8192, 4352, FailsAtItsEnd(272).Add(kPadding), count);
 }
 
 TEST(Hostile, ReferencesBeyondEveryLevelCostNothing) {

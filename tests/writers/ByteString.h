@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string_view>
 #include <vector>
 
 namespace writers {
@@ -28,5 +29,9 @@ class ByteString : public std::vector<uint8_t> {
     return *this;
   }
 };
+
+inline ByteString Text(std::string_view text) {
+  return {text.begin(), text.end()};
+}
 
 }  // namespace writers
