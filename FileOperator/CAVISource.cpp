@@ -61,9 +61,7 @@ bool CAVISource::OpenDemux() {
 VIDEO_CODEC_INFO CAVISource::InspectChunk() const {
   const uint32_t codec = chunk_.codec == kAviH264 ? uint32_t{kCodecH264} : uint32_t{kCodecMpeg4};
   if (chunk_.codec != kAviH264 && chunk_.codec != kAviMpeg4) return {};
-  VIDEO_CODEC_INFO info = {};
-  _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec, chunk_.frame_buffer, chunk_.frame_size, &info);
-  return info;
+  return ReadVideoInfo(codec, {chunk_.frame_buffer, chunk_.frame_size});
 }
 
 bool CAVISource::SetFileIndex() {

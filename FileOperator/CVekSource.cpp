@@ -1,11 +1,11 @@
 #include "FileOperator/CVekSource.h"
 
 #include "FileOperator/CVekDefDemux.h"
+#include "FileOperator/LastPart.h"
 
 namespace {
 
 constexpr uint64_t kLeastFile = 1024;
-constexpr uint64_t kLastPart = 8 << 20;  // where the last frames are looked for
 
 }  // namespace
 
@@ -31,7 +31,7 @@ uint32_t CVekSource::GetFileInfo() {
   info.height = groups.PictureSize().height;
   info.data_start = static_cast<uint32_t>(first_key_);
 
-  VekGroups last_groups(file_, header_, file_.Size() > kLastPart ? file_.Size() - kLastPart : 0);
+  VekGroups last_groups(file_, header_, LastPart(file_));
   while (last_groups.Next(&group)) {
     if (!group.is_video) {
       has_audio = true;

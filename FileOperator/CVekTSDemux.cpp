@@ -11,10 +11,6 @@ using Packet = MpegPackets::Packet;
 constexpr size_t kLargestFrame = 2048000;
 constexpr uint8_t kUnitStart = 0x40;
 
-bool IsAssociation(const Packet& packet) {
-  return (packet.data[1] & 0x1F) == 0 && packet.data[2] == 0;
-}
-
 bool IsSound(uint32_t stream_type) {
   constexpr uint32_t kTypes[] = {0x03, 0x04, 0x90, 0x91, 0x92, 0x96, 0x99, 0x9C};
   return std::ranges::find(kTypes, stream_type) != std::end(kTypes);
@@ -37,7 +33,7 @@ void CVekTSDemux::LearnTables() {
   constexpr size_t kMost = 6000;
   constexpr uint8_t kHasPayload = 0x10;
   for (Packet packet; tables_.size() < kMost && packets_.Next(&packet) && !packet.payload;) {
-    if ((tables_.empty() && !IsAssociation(packet)) || !(packet.data[3] & kHasPayload)) continue;
+    if ((tables_.empty() && !packet.IsAssociation()) || !(packet.data[3] & kHasPayload)) continue;
     tables_.insert(tables_.end(), packet.data.begin(), packet.data.end());
   }
 }
@@ -53,7 +49,7 @@ bool CVekTSDemux::Next(PACKET_INFO_EX* packet) {
   for (Packet part; packets_.Next(&part);) {
     end_ = part.End();
     if (!part.payload) {
-      if (IsAssociation(part)) frame_.position = std::min(frame_.position, part.position);
+      if (part.IsAssociation()) frame_.position = std::min(frame_.position, part.position);
       continue;
     }
     const _MPEG2_DEMUX_OUTPUT_& payload = *part.payload;
@@ -89,7 +85,7 @@ bool CVekTSDemux::Finish(const Frame& frame, uint64_t end, PACKET_INFO_EX* packe
   packet->frame_rate = !is_video ? 25.0f : is_known_ ? static_cast<float>(frame_rate_) : -1.0f;
   packet->width = static_cast<uint16_t>(is_known_ ? width_ : kNone);
   packet->height = static_cast<uint16_t>(is_known_ ? height_ : kNone);
-  SetTime(clock_.Take(frame.pts) / kTicksPerMs, device_time_, packet);
+  SetTime(static_cast<uint64_t>(clock_.Extend(frame.pts)) / kTicksPerMs, device_time_, packet);
   if (!is_known_) {
     packet->year = packet->month = packet->day = packet->hour = packet->minute = packet->second = kNone;
   }

@@ -29,7 +29,7 @@ class CVekTSDemux final : public IFileDemux {
   bool LookAt(const Frame& frame);
 
   MpegPackets packets_;
-  UnwrappedClock clock_;
+  zelvo::StampClock clock_;
   Frame frame_;
   std::vector<uint8_t> tables_;
   bool tables_copied_ = false;

@@ -2,7 +2,7 @@
 
 #include "FileOperator/MpegPackets.h"
 
-// Where the last frames of a program or transport stream are looked for.
+// Where the last frames of a recording are looked for.
 inline uint64_t LastPart(const zelvo::InputFile& file) {
   constexpr uint64_t kSize = 8 << 20;
   return file.Size() - std::min(file.Size(), kSize);

@@ -38,10 +38,9 @@ MpegPackets::MpegPackets(const zelvo::InputFile& file, uint32_t system, uint64_t
 bool MpegPackets::FindPacket() {
   for (;;) {
     const auto data = buffer_.Data();
-    size_t at = zelvo::FindStartCode(data);
-    while (at + 4 <= data.size() && data[at + 3] < 0xBA) at = zelvo::FindStartCode(data, at + 3);
-    if (at + 4 <= data.size()) {
-      buffer_.Skip(at);
+    for (const zelvo::Unit unit : zelvo::Units(data)) {
+      if (unit[0] < 0xBA) continue;
+      buffer_.Skip(unit.Offset());
       return true;
     }
     buffer_.Skip(data.size() - std::min<size_t>(data.size(), 3));

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "FileOperator/ScanBuffer.h"
+#include "demux/front_end/StampClock.h"
 #include "demux/mpeg2_demux/FrameFinder.h"
 #include "demux/mpeg2_demux/MPEG2Demux.h"
 
@@ -20,6 +21,8 @@ class MpegPackets {
     const _MPEG2_DEMUX_OUTPUT_* payload;  // of an elementary stream, or null
 
     uint64_t End() const { return position + data.size(); }
+    // Of a transport stream: the table that all others are found by.
+    bool IsAssociation() const { return (data[1] & 0x1F) == 0 && data[2] == 0; }
   };
   // False at the end of the file. Damaged data are passed over.
   bool Next(Packet* packet);
@@ -42,6 +45,11 @@ class MpegPackets {
 
 constexpr uint64_t kTicksPerMs = 45;
 
+// For reading on from anywhere behind a key frame of that time.
+inline zelvo::StampClock ClockFrom(uint64_t key_ms) {
+  return zelvo::StampClock(static_cast<int64_t>(key_ms * kTicksPerMs));
+}
+
 // The frames of a file's main video.
 class MainVideo : public zelvo::FrameFinder {
  public:
@@ -52,42 +60,6 @@ class MainVideo : public zelvo::FrameFinder {
   std::optional<uint32_t> stream_key_;
   uint32_t stream_id_ = 0;
 };
-
-// Clocks of 45 kHz in 32 bits start over after 26 hours; these go on. Small steps back stay such.
-class UnwrappedClock {
- public:
-  // Counts from the first time that it is given, or from an earliest one.
-  UnwrappedClock() = default;
-  explicit UnwrappedClock(uint64_t earliest) : earliest_(earliest), started_(true), jumps_(true) {}
-
-  // The next time lies anywhere behind the earliest.
-  void Jump() { jumps_ = started_; }
-  // Or behind the latest.
-  void JumpAhead() {
-    if (!jumps_) earliest_ = now_ - kMostReordered * kTicksPerMs;
-    Jump();
-  }
-  uint64_t Take(uint32_t ticks) {
-    if (!started_) now_ = earliest_ = ticks;
-    started_ = true;
-    if (jumps_) now_ = earliest_ + (ticks - static_cast<uint32_t>(earliest_));
-    jumps_ = false;
-    now_ += static_cast<uint64_t>(int64_t{static_cast<int32_t>(ticks - static_cast<uint32_t>(now_))});
-    return now_;
-  }
-
- private:
-  uint64_t earliest_ = 0;
-  uint64_t now_ = 0;
-  bool started_ = false;
-  bool jumps_ = false;
-};
-
-// For reading on from anywhere behind a key frame of that time. What is in front of it is little earlier.
-inline UnwrappedClock ClockFrom(uint64_t key_ms) {
-  constexpr uint64_t kMinute = 60000;
-  return UnwrappedClock((key_ms - kMinute) * kTicksPerMs);
-}
 
 // The video that is followed in transport streams.
 bool IsTransportVideo(uint32_t codec);

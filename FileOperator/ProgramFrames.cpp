@@ -11,9 +11,6 @@ constexpr uint32_t kMainVideo = 0xE0;
 constexpr size_t kNumberedPack = 20;
 constexpr size_t kLargestFrame = 2048000;
 
-bool IsVideoPacket(uint32_t id) {
-  return id >= 0xE0 && id <= 0xEF;
-}
 bool IsAudioPacket(uint32_t id) {
   return id >= 0xC0 && id <= 0xDF;
 }
@@ -84,8 +81,8 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
   constexpr uint32_t kSmartFlag = 4;
   is_smart_ = maker.program->maker.device.video_flags & kSmartFlag;
   unit_.end = packet.End();
-  unit_.time = clock_.Take(payload.pts);
-  if (IsVideoPacket(payload.stream_id)) {
+  unit_.time = TimeOf(payload.pts);
+  if (IsVideoId(payload.stream_id)) {
     // Only B pictures come with neither priority nor alignment.
     constexpr uint8_t kPriorityAndAlignment = 0x0C;
     if (!(packet.data[6] & kPriorityAndAlignment)) unit_.type = kB;
@@ -147,7 +144,7 @@ bool ProgramFrames::RefersToKey(const _MPEG2_DEMUX_OUTPUT_& payload) {
 void ProgramFrames::TakeOther(const MpegPackets::Packet& packet) {
   const _MPEG2_DEMUX_OUTPUT_& payload = *packet.payload;
   if (!gathered_.empty() && (payload.pts != gathered_pts_ || payload.stream_id != gathered_id_)) EndOther();
-  if (use_ == kIndex && IsVideoPacket(payload.stream_id)) {
+  if (use_ == kIndex && IsVideoId(payload.stream_id)) {
     in_unit_ = false;
     video_.Take(payload, {unit_.position, packet.End()});
     for (MainVideo::Frame found; video_.Next(&found);) FinishFound(found);
@@ -168,19 +165,18 @@ void ProgramFrames::TakeOther(const MpegPackets::Packet& packet) {
 void ProgramFrames::EndOther() {
   if (gathered_.empty()) return;
   pending_.end = other_end_;
-  pending_.time = clock_.Take(gathered_pts_);
+  pending_.time = TimeOf(gathered_pts_);
   pending_.type = IsAudioPacket(gathered_id_) ? kAudio : kPrivate;
-  IsVideoPacket(gathered_id_) ? FinishVideo(pending_, gathered_codec_, gathered_) : Finish(pending_);
+  IsVideoId(gathered_id_) ? FinishVideo(pending_, gathered_codec_, gathered_) : Finish(pending_);
   gathered_.clear();
 }
 
 void ProgramFrames::FinishFound(const MainVideo::Frame& found) {
-  FinishVideo({.position = found.position, .end = found.end, .time = clock_.Take(found.pts)}, found.codec, found.data);
+  FinishVideo({.position = found.position, .end = found.end, .time = TimeOf(found.pts)}, found.codec, found.data);
 }
 
 void ProgramFrames::FinishVideo(Frame frame, uint32_t codec, std::span<const uint8_t> data) {
-  VIDEO_CODEC_INFO info = {};
-  _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec, data.data(), static_cast<uint32_t>(data.size()), &info);
+  const VIDEO_CODEC_INFO info = ReadVideoInfo(codec, data);
   if (info.frame_type == kFrameI) frame.type = kI;
   if (info.frame_type == kFrameP) frame.type = kP;
   if (info.frame_type == kFrameB) frame.type = kB;

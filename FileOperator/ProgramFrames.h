@@ -71,10 +71,11 @@ class ProgramFrames {
   void Finish(const Frame& frame) { ready_.push_back(frame); }
 
   bool IsSplit(uint32_t codec) const;
+  uint64_t TimeOf(uint32_t pts) { return static_cast<uint64_t>(clock_.Extend(pts)); }
 
   const Use use_;
   MpegPackets packets_;
-  UnwrappedClock clock_;
+  zelvo::StampClock clock_;
   std::deque<Frame> ready_;
   bool is_makers_ = false;
   bool is_smart_ = false;

@@ -28,8 +28,7 @@ bool TransportFrames::ReadVideo() {
   uint64_t begin = UINT64_MAX;
   for (MpegPackets::Packet packet; packets_.Next(&packet);) {
     if (!packet.payload) {
-      const bool is_association = (packet.data[1] & 0x1F) == 0 && packet.data[2] == 0;
-      if (is_association) begin = std::min(begin, packet.position);
+      if (packet.IsAssociation()) begin = std::min(begin, packet.position);
       tables_ = std::min(tables_, begin);
       continue;
     }
@@ -47,11 +46,10 @@ bool TransportFrames::ReadVideo() {
 
 // False when it is no frame.
 bool TransportFrames::Type(const MainVideo::Frame& found, Frame* frame) {
-  VIDEO_CODEC_INFO info = {};
-  _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(found.codec, found.data.data(),
-                                                static_cast<uint32_t>(found.data.size()), &info);
+  const VIDEO_CODEC_INFO info = ReadVideoInfo(found.codec, found.data);
   if (info.frame_type != kFrameI && info.frame_type != kFrameP && info.frame_type != kFrameB) return false;
-  const uint64_t time = clock_.Take(found.pts) + (info.frame_type == kFrameB ? kFrameInterval : 0);
+  const uint64_t time =
+      static_cast<uint64_t>(clock_.Extend(found.pts)) + (info.frame_type == kFrameB ? kFrameInterval : 0);
   *frame = {found.position, found.end, info.frame_type, time, info, time_before_};
   return true;
 }

@@ -42,7 +42,7 @@ class TransportFrames {
 
   MpegPackets packets_;
   MainVideo video_;
-  UnwrappedClock clock_;
+  zelvo::StampClock clock_;
   MEDIA_SYSTEM_TIME device_time_ = {};
   // At the payload before the latest: the tables in front of that one are the next frame's.
   MEDIA_SYSTEM_TIME time_before_ = {};

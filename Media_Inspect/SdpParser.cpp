@@ -77,8 +77,7 @@ bool AddParameterSets(std::string_view sets, Track& track) {
     if (type == 8) track.pps_length = length;
     if (type != 7) continue;
     track.sps_length = length;
-    VIDEO_CODEC_INFO info = {};
-    _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(kCodecH264, start, length, &info);
+    const VIDEO_CODEC_INFO info = ReadVideoInfo(kCodecH264, {start, length});
     track.width = info.width;
     track.height = info.height;
   }

@@ -35,11 +35,9 @@ uint32_t NumberIn(std::span<const uint8_t> unit, int behind) {
 // Those in front of the picture, without their start codes.
 template <class Take>
 void ForEachSet(std::span<const uint8_t> data, NalType type, Take take) {
-  size_t at = zelvo::FindStartCode(data);
-  while (at + 3 < data.size() && RoleOf(data[at + 3]) != StreamHeaders::kPicture) {
-    const size_t next = zelvo::FindStartCode(data, at + 4);
-    if ((data[at + 3] & 31) == type) take(data.subspan(at + 3, next - at - 3));
-    at = next;
+  for (const zelvo::Unit unit : zelvo::Units(data)) {
+    if (RoleOf(unit[0]) == StreamHeaders::kPicture) break;
+    if ((unit[0] & 31) == type) take(unit.Payload());
   }
 }
 

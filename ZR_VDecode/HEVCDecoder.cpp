@@ -47,9 +47,9 @@ std::optional<uint32_t> SequenceOf(std::span<const uint8_t> slice, std::span<con
   start.Skip(TypeOf(slice[0]) >= kFirstBrokenLink ? 2 : 1);
   const uint32_t wanted = start.ReadUe();
   std::optional<uint32_t> found;
-  for (size_t at = zelvo::FindStartCode(headers); at + 3 < headers.size(); at = zelvo::FindStartCode(headers, at + 3)) {
-    if (!IsSet(headers.subspan(at + 3), kPictureSet)) continue;
-    zelvo::BitReader set(headers.subspan(at + 3 + kHeader));
+  for (const zelvo::Unit unit : zelvo::Units(headers)) {
+    if (!IsSet(unit.Rest(), kPictureSet)) continue;
+    zelvo::BitReader set(unit.Rest().subspan(kHeader));
     if (set.ReadUe() == wanted) found = set.ReadUe();
   }
   return found;
@@ -86,9 +86,8 @@ int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR
   const std::optional<uint32_t> wanted = SequenceOf(slice, headers);
   bool sequence = false;
   bool picture = false;
-  for (size_t at = zelvo::FindStartCode(headers), next; at + 3 < headers.size(); at = next) {
-    next = zelvo::FindStartCode(headers, at + 3);
-    const std::span<const uint8_t> set = headers.subspan(at + 3, next - at - 3);
+  for (const zelvo::Unit unit : zelvo::Units(headers)) {
+    const std::span<const uint8_t> set = unit.Payload();
     const bool is_sequence = IsSet(set, kSequenceSet);
     if (!is_sequence && (picture || !IsSet(set, kPictureSet))) continue;
     uint32_t word[11] = {};

@@ -8,14 +8,13 @@
 std::span<const uint8_t> StreamHeaders::Follow(std::span<const uint8_t> frame) try {
   std::vector<uint8_t> leading, own;
   bool complete = false;
-  for (size_t at = zelvo::FindStartCode(frame); at + 3 < frame.size();) {
-    const Role role = role_of_(frame[at + 3]);
+  for (const zelvo::Unit unit : zelvo::Units(frame)) {
+    const Role role = role_of_(unit[0]);
     if (role == kPicture) break;
-    const std::span<const uint8_t> unit = frame.subspan(at, zelvo::FindStartCode(frame, at + 3) - at);
+    const std::span<const uint8_t> bytes = unit.WithStartCode();
     std::vector<uint8_t>& kind = role == kLeading ? leading : own;
-    if (role != kOther) kind.insert(kind.end(), unit.begin(), unit.end());
+    if (role != kOther) kind.insert(kind.end(), bytes.begin(), bytes.end());
     complete |= role == kEssential;
-    at += unit.size();
   }
   if (!complete) return kept_;
   const bool lacks_leading = leading.empty();
@@ -29,8 +28,8 @@ std::span<const uint8_t> StreamHeaders::Follow(std::span<const uint8_t> frame) t
 }
 
 std::span<const uint8_t> StreamHeaders::FindPicture(std::span<const uint8_t> frame) const {
-  for (size_t at = zelvo::FindStartCode(frame); at + 3 < frame.size(); at = zelvo::FindStartCode(frame, at + 3)) {
-    if (role_of_(frame[at + 3]) == kPicture) return frame.subspan(at + 3);
+  for (const zelvo::Unit unit : zelvo::Units(frame)) {
+    if (role_of_(unit[0]) == kPicture) return unit.Rest();
   }
   return {};
 }

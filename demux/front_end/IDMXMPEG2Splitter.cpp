@@ -20,10 +20,6 @@ bool IsPrivate(uint32_t stream_type) {
   return stream_type == kPrivate1 || stream_type == kPrivate2;
 }
 
-bool IsVideoId(uint32_t stream_id) {
-  return stream_id >= kMainVideo && stream_id <= 0xEF;
-}
-
 // Some senders begin units with a short start code, which decoders don't look for.
 bool HasShortStartCode(uint32_t stream_type, std::span<const uint8_t> payload) {
   if (payload.size() < 4 || payload[0] != 0 || payload[1] != 0 || payload[2] != 1) return false;
@@ -72,18 +68,7 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
   if (length == 0) return kIdmxMoreData;
   if (!data && !end) return kIdmxBadData;
   if (std::exchange(finished_, false)) raw_.Clear();
-  if (end) {
-    if (added_) ForgetAdded();
-    // Video first: sound may be waiting for it.
-    for (const bool video : {true, false}) {
-      for (Assembly& assembly : assemblies_) {
-        if (!assembly.IsOpen() || assembly.finder.has_value() != video) continue;
-        const uint32_t result = ProcessRest(&assembly);
-        if (result != 0 || finished_) return result;
-      }
-    }
-    return std::exchange(unnamed_packets_, 0) > 0 && !MainVideo() ? FinishUnknownVideo() : uint32_t{kIdmxNothingHeld};
-  }
+  if (end) return ProcessEnd();
   *remaining = length;
   if (!demux_) {
     if (const uint32_t result = InitDemux()) return result;
@@ -117,6 +102,20 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
     const uint32_t result = ProcessPayload(*payload);
     if (result != 0 || finished_) return result;
   }
+}
+
+// Called until nothing is held any more.
+uint32_t CIDMXMPEG2Splitter::ProcessEnd() {
+  if (added_) ForgetAdded();
+  // Video first: sound may be waiting for it.
+  for (const bool video : {true, false}) {
+    for (Assembly& assembly : assemblies_) {
+      if (!assembly.IsOpen() || assembly.finder.has_value() != video) continue;
+      const uint32_t result = ProcessRest(&assembly);
+      if (result != 0 || finished_) return result;
+    }
+  }
+  return std::exchange(unnamed_packets_, 0) > 0 && !MainVideo() ? FinishUnknownVideo() : uint32_t{kIdmxNothingHeld};
 }
 
 // Ends with the first frame that is to be handed out.
@@ -367,19 +366,11 @@ uint32_t CIDMXMPEG2Splitter::GetVideoFrameInfo(int64_t now) {
     video.interlaced = track.codec.interlaced;
     video.frame_interval = FrameInterval(video.frame_rate);
   }
-  if (video.width == 0 || video.height == 0) {
-    video.width = track.codec.width;
-    video.height = track.codec.height;
-  }
   constexpr size_t kBlockFlags = 8;
   constexpr uint8_t kFields = 0x20;
   if (out_.codec == kCodecPrivateH264 && frame.size() > kBlockFlags && frame[kBlockFlags] & kFields)
     video.interlaced = 1;
-  video.frame_type = codec.frame_type;
-  const bool is_smart = track.key_references.IsSmart(flags & kSmartStream, out_.codec, frame);
-  video.video_flags = static_cast<uint16_t>(is_smart ? flags : flags & ~kSmartStream);
-  video.relative_time = Since(track.first_time, now);
-  video.absolute_time = static_cast<uint32_t>(now);
+  DescribePicture(codec, flags, now, &track);
   if (flags & kWithSmartTime) video.smart_time = TakeSmartTime(now - *track.first_time, video.frame_interval);
   video.time_attribute = origin_.has_maker ? origin_.device.time_attribute : 0;
   return 0;

@@ -4,14 +4,12 @@
 #include <memory>
 #include <optional>
 
-#include "demux/front_end/DeviceClock.h"
 #include "demux/front_end/IDMXParser.h"
 #include "demux/front_end/PictureGroup.h"
 #include "demux/front_end/StampClock.h"
 #include "demux/mpeg2_demux/FrameFinder.h"
 #include "demux/mpeg2_demux/MPEG2Demux.h"
 #include "demux/payload/PayloadDecryption.h"
-#include "demux/payload/SmartFrame.h"
 
 // Frames of MPEG-2 program and transport streams: payloads of one stream and one time stamp. Nothing in most streams
 // says where a frame ends, so it is the next one that finishes it. In a program stream payloads follow each other; the
@@ -34,14 +32,9 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
     uint32_t pts;
     bool operator==(const Identity&) const = default;
   };
-  struct Track {
+  struct Track : VideoTrack {
     uint32_t stream_id = 0;
-    bool started = false;
-    std::optional<int64_t> first_time;  // ms, as all times here
     std::optional<uint32_t> first_number;
-    VIDEO_CODEC_INFO codec = {};  // of the last key frame
-    zelvo::DeviceClock clock;
-    zelvo::KeyReferences key_references;
   };
 
   // What the last payload of a frame said.
@@ -76,6 +69,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   static Identity IdentityOf(const _MPEG2_DEMUX_OUTPUT_& payload) {
     return {payload.stream_key, payload.stream_type, payload.stream_id, payload.pts};
   }
+  uint32_t ProcessEnd();
   uint32_t FinishFrames(const _MPEG2_DEMUX_OUTPUT_& next);
   void ForgetAdded();
   uint32_t AddToFinder(const _MPEG2_DEMUX_OUTPUT_& payload);

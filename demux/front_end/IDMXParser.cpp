@@ -89,6 +89,19 @@ void CIDMXParser::DescribeVideo(const MPEG2_ES_INFO& stream, _IDMX_VIDEO_INFO* v
   std::copy(std::begin(stream.extended), std::end(stream.extended), video->extended);
 }
 
+void CIDMXParser::DescribePicture(const VIDEO_CODEC_INFO& codec, uint32_t flags, int64_t now, VideoTrack* track) {
+  _IDMX_VIDEO_INFO& video = out_.video;
+  if (video.width == 0 || video.height == 0) {
+    video.width = track->codec.width;
+    video.height = track->codec.height;
+  }
+  video.frame_type = codec.frame_type;
+  const bool is_smart = track->key_references.IsSmart(flags & kSmartStream, out_.codec, frame_.Bytes());
+  video.video_flags = static_cast<uint16_t>(is_smart ? flags : flags & ~kSmartStream);
+  video.relative_time = Since(track->first_time, now);
+  video.absolute_time = static_cast<uint32_t>(now);
+}
+
 void CIDMXParser::DescribeAudio(const MPEG2_ES_INFO& stream, _IDMX_AUDIO_INFO* audio) {
   audio->channels = static_cast<uint16_t>(stream.channels);
   audio->bits_per_sample = static_cast<uint16_t>(stream.bits_per_sample);

@@ -5,8 +5,10 @@
 #include <optional>
 
 #include "demux/IDemux.h"
+#include "demux/front_end/DeviceClock.h"
 #include "demux/front_end/FrameBuffer.h"
 #include "demux/payload/MakerDescriptors.h"
+#include "demux/payload/SmartFrame.h"
 #include "demux/payload/VideoCodecInfo.h"
 
 // What the parsers of all formats share: the application's key, and the frame in the making.
@@ -22,12 +24,22 @@ class CIDMXParser : public IDMXBaseInterface {
   static constexpr uint32_t kAudioDuration = 40;
   enum VideoFlags : uint32_t { kWithSmartTime = 2, kSmartStream = 4 };
 
+  struct VideoTrack {
+    bool started = false;
+    std::optional<int64_t> first_time;  // ms, as all times here
+    VIDEO_CODEC_INFO codec = {};        // of the last key frame
+    zelvo::DeviceClock clock;
+    zelvo::KeyReferences key_references;
+  };
+
   // Null without a key.
   const uint8_t* Key() const { return key_ ? key_->data() : nullptr; }
   bool IsLocked(uint32_t encryption) const { return encryption != 0 && !key_; }
 
   // What the stream's own description says of a frame.
   static void DescribeVideo(const MPEG2_ES_INFO& stream, _IDMX_VIDEO_INFO* video);
+  // The rest of out_.video, which the picture in frame_ and its time tell. flags: the stream's VideoFlags.
+  void DescribePicture(const VIDEO_CODEC_INFO& codec, uint32_t flags, int64_t now, VideoTrack* track);
   static void DescribeAudio(const MPEG2_ES_INFO& stream, _IDMX_AUDIO_INFO* audio);
   static void GetCommonAParam(uint32_t codec, std::span<const uint8_t> frame, _IDMX_AUDIO_INFO* audio);
   // Streams that name no rate, or one that none has, play at the usual one.

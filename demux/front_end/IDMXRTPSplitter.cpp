@@ -325,16 +325,8 @@ void CIDMXRTPSplitter::GetVideoFrameInfo(Track* track, int64_t now, const VIDEO_
     video.frame_rate = UsableRate(track->codec.frame_rate);
     video.interlaced = track->codec.interlaced;
   }
-  if (video.width == 0 || video.height == 0) {
-    video.width = track->codec.width;
-    video.height = track->codec.height;
-  }
-  video.frame_type = codec.frame_type;
   video.relative_frame_number = track->frames++;
-  const bool is_smart = track->key_references.IsSmart(flags & kSmartStream, out_.codec, frame);
-  video.video_flags = static_cast<uint16_t>(is_smart ? flags : flags & ~kSmartStream);
-  video.relative_time = Since(track->first_time, now);
-  video.absolute_time = static_cast<uint32_t>(now);
+  DescribePicture(codec, flags, now, track);
 }
 
 _IDMX_AUDIO_INFO CIDMXRTPSplitter::DescribeSound(uint32_t codec, const RTP_TRACK_INFO* track) const {

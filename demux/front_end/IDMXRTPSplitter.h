@@ -5,11 +5,9 @@
 #include <optional>
 
 #include "common/MediaHeader.h"
-#include "demux/front_end/DeviceClock.h"
 #include "demux/front_end/IDMXParser.h"
 #include "demux/front_end/StampClock.h"
 #include "demux/payload/PayloadDecryption.h"
-#include "demux/payload/SmartFrame.h"
 #include "demux/rtp_demux/RTPDemux.h"
 
 // Frames of an RTP session: payloads of one kind up to the one with the packet's marker. Parameter sets that were
@@ -42,19 +40,13 @@ class CIDMXRTPSplitter : public CIDMXParser {
     void Clear();
     void Free();
   };
-  // All times are in ms.
-  struct Track {
+  struct Track : VideoTrack {
     // Of video and of what goes with it.
     int64_t TimeOf(uint32_t time_stamp) { return zelvo::FloorDivide(stamps.Extend(time_stamp), 90); }
 
     Assembly video;  // packets of several videos come mixed
-    bool started = false;
     zelvo::StampClock stamps;
-    std::optional<int64_t> first_time;
     uint32_t frames = 0;
-    VIDEO_CODEC_INFO codec = {};  // of the last key frame
-    zelvo::DeviceClock clock;
-    zelvo::KeyReferences key_references;
 
     zelvo::StampClock audio_stamps;
     std::optional<int64_t> first_audio_time;

@@ -64,9 +64,7 @@ uint32_t read_one_frame(Context& context, Track& track, uint32_t number, std::sp
 }
 
 bool BeginsPicture(const Track& video, std::span<const uint8_t> data) {
-  VIDEO_CODEC_INFO info = {};
-  _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(IsoMediaCodec(video.entry.codec), data.data(),
-                                                static_cast<uint32_t>(data.size()), &info);
+  const VIDEO_CODEC_INFO info = ReadVideoInfo(IsoMediaCodec(video.entry.codec), data);
   return info.frame_type != 0 && !info.partial;
 }
 

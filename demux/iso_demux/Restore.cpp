@@ -27,10 +27,8 @@ Unit UnitType(uint32_t codec, uint8_t header) {
 
 // unit: without its start code.
 bool IsInHead(const SampleEntry& entry, std::span<const uint8_t> unit) {
-  const auto head = entry.Head();
-  for (size_t at = FindStartCode(head); at < head.size(); at = FindStartCode(head, at + 3)) {
-    const auto rest = head.subspan(at + 3);
-    if (unit.size() <= rest.size() && std::memcmp(unit.data(), rest.data(), unit.size()) == 0) return true;
+  for (const zelvo::Unit stored : Units(entry.Head(), unit.size())) {
+    if (std::memcmp(stored.Rest().data(), unit.data(), unit.size()) == 0) return true;
   }
   return false;
 }
@@ -91,10 +89,9 @@ void Keep(Area area, size_t from, size_t size, uint32_t* length) {
 // Whether a sample of MPEG-4 video has a layer header of its own in front of its picture, and not the stored one.
 bool HasOtherLayer(std::span<const uint8_t> sample, const SampleEntry& entry) {
   constexpr uint8_t kLayer = 0x20, kPicture = 0xB6;
-  for (size_t at = FindStartCode(sample); at + 3 < sample.size() && sample[at + 3] != kPicture;) {
-    const auto unit = sample.subspan(at, FindStartCode(sample, at + 3) - at);
-    if ((sample[at + 3] & 0xF0) == kLayer) return !IsInHead(entry, unit.subspan(3));
-    at += unit.size();
+  for (const zelvo::Unit unit : Units(sample)) {
+    if (unit[0] == kPicture) break;
+    if ((unit[0] & 0xF0) == kLayer) return !IsInHead(entry, unit.Payload());
   }
   return false;
 }

@@ -81,8 +81,4 @@ bool mpeg2_read_transport_tables(Context& context, Bytes data);
 uint32_t mpeg2_parse_program_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param);
 uint32_t mpeg2_parse_transport_stream(Context& context, MPEG2_DEMUX_PROCESS_PARAM* param);
 
-constexpr bool IsVideoId(uint32_t stream_id) {
-  return stream_id >= 0xE0 && stream_id <= 0xEF;
-}
-
 }  // namespace zelvo::mpeg2

@@ -265,8 +265,7 @@ FrameFinder::Frame FrameFinder::Finish(uint64_t offset, uint64_t end) {
 // happens all are, so that no time comes twice: the decoders deal the times out to their pictures in rising order.
 uint32_t FrameFinder::TimeOf(Bytes frame) {
   if (!has_key_frame_) {
-    VIDEO_CODEC_INFO info = {};
-    _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec_, frame.data(), static_cast<uint32_t>(frame.size()), &info);
+    const VIDEO_CODEC_INFO info = ReadVideoInfo(codec_, frame);
     has_key_frame_ = info.frame_type == kFrameI;
     if (info.frame_rate >= 1 && info.frame_rate <= kSecond)
       interval_ = static_cast<uint32_t>(kSecond / info.frame_rate);

@@ -11,6 +11,10 @@
 constexpr uint32_t kMpeg2ProgramStream = 0x5053;  // "PS"
 constexpr uint32_t kMpeg2TransportStream = 0x5453;
 
+constexpr bool IsVideoId(uint32_t stream_id) {
+  return stream_id >= 0xE0 && stream_id <= 0xEF;
+}
+
 // Every clock is the upper 32 of its 33 bits, 1/45,000 s.
 constexpr uint32_t kMpeg2NoTime = 0xFFFFFFFF;
 

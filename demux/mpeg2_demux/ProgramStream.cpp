@@ -22,8 +22,8 @@ enum StreamId : uint32_t {
 
 // Offset of the next packet, or the size of the data.
 size_t mpeg2_search_start_code(Bytes data, size_t from) {
-  for (size_t at = FindStartCode(data, from); data.size() - at > 3; at = FindStartCode(data, at + 3)) {
-    if (data[at + 3] >= kLowest) return at;
+  for (const Unit unit : Units(data.subspan(from))) {
+    if (unit[0] >= kLowest) return from + unit.Offset();
   }
   return data.size();
 }

@@ -90,11 +90,10 @@ size_t FindJpegScan(std::span<const uint8_t> frame) {
 
 // Offset of the first slice's header, or the size of the frame.
 size_t FindSlice(uint32_t codec, std::span<const uint8_t> frame) {
-  for (size_t at = FindStartCode(frame); frame.size() - at > 3; at = FindStartCode(frame, at + 3)) {
-    uint8_t header = frame[at + 3];
-    uint32_t type = codec == kCodecHevc ? (header & 0x7E) >> 1 : header & 31;
+  for (const Unit unit : Units(frame)) {
+    uint32_t type = codec == kCodecHevc ? (unit[0] & 0x7E) >> 1 : unit[0] & 31;
     bool slice = codec == kCodecHevc ? type <= 9 || (type >= 16 && type <= 21) : type == 1 || type == 5;
-    if (slice) return at + 3;
+    if (slice) return unit.Offset() + Unit::kStartCode;
   }
   return frame.size();
 }

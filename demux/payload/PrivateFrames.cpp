@@ -63,6 +63,11 @@ constexpr Kind kKinds[] = {
     {0x801, {From::kZero, From::kZero, 12, 0}, {From::kZero, From::kZero, 8, 0}},
 };
 
+const Kind* FindKind(uint32_t type) {
+  const auto* const found = std::ranges::find(kKinds, type, &Kind::type);
+  return found == std::end(kKinds) ? nullptr : found;
+}
+
 struct HeaderFields {
   uint32_t sub_type;
   uint32_t value;
@@ -124,6 +129,10 @@ bool DecipherPositionText(uint32_t sub_type, std::span<uint8_t> text) {
 
 }  // namespace
 
+bool IsPrivateKind(uint32_t type) {
+  return FindKind(type) != nullptr;
+}
+
 std::optional<uint32_t> PrivateTypeOf(std::span<const uint8_t> frame) {
   ByteReader in(frame);
   uint32_t type = in.U16Be();
@@ -136,8 +145,8 @@ uint32_t ReadPrivateFrame(PrivateHeader header, uint32_t type, std::span<uint8_t
                           bool sampled, _IDMX_PRIVATE_INFO* info, std::span<uint8_t>* out) {
   *info = {.type = type, .sub_type = 0, .value = 0, .reserved = 0, .relative_time = 0};
   if (type == kPrivateWatermark) return ReadWatermark(header, frame, watermark, sampled, info, out);
-  auto kind = std::find_if(std::begin(kKinds), std::end(kKinds), [type](const Kind& k) { return k.type == type; });
-  if (kind == std::end(kKinds)) return kIdmxRefused;
+  const Kind* const kind = FindKind(type);
+  if (!kind) return kIdmxRefused;
 
   const bool mpeg2 = header == PrivateHeader::kMpeg2;
   const Layout& layout = mpeg2 ? kind->mpeg2 : kind->rtp;

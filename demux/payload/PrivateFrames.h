@@ -28,6 +28,9 @@ namespace zelvo {
 // extension's profile is the type.
 enum class PrivateHeader { kMpeg2, kRtp };
 
+// Whether such frames hold analysis data, of one kind or another.
+bool IsPrivateKind(uint32_t type);
+
 // The type of a frame with the 12-byte header, nothing when its length word doesn't fit the frame.
 std::optional<uint32_t> PrivateTypeOf(std::span<const uint8_t> frame);
 

@@ -41,9 +41,10 @@ class Head {
 }  // namespace
 
 SmartFrame SmartFrameType(std::span<const uint8_t> frame, StartCodes start_codes) {
-  for (size_t at = FindStartCode(frame); at + 5 < frame.size(); at = FindStartCode(frame, at + 3)) {
-    if (start_codes == StartCodes::kFourBytes && (at == 0 || frame[at - 1] != 0)) continue;
-    const SmartFrame type = OfUnit(frame[at + 3], frame[at + 4]);
+  for (const Unit unit : Units(frame, 3)) {
+    const bool is_long = unit.Offset() > 0 && frame[unit.Offset() - 1] == 0;
+    if (start_codes == StartCodes::kFourBytes && !is_long) continue;
+    const SmartFrame type = OfUnit(unit[0], unit[1]);
     if (type != kSmartNone) return type;
   }
   return kSmartNone;
@@ -54,14 +55,13 @@ bool KeyReferences::RefersToKey(uint32_t codec, std::span<const uint8_t> frame) 
 }
 
 bool KeyReferences::H264RefersToKey(std::span<const uint8_t> frame) {
-  for (size_t at = FindStartCode(frame); at + 5 < frame.size(); at = FindStartCode(frame, at + 3)) {
-    const std::span<const uint8_t> unit = frame.subspan(at + 3);
+  for (const Unit unit : Units(frame, 3)) {
     const uint32_t type = unit[0] & 31;
-    if (type == 7 && !ReadH264Counting(unit, &counting_)) picture_set_.is_known = false;
-    if (type == 8) ReadPictureSet(unit);
+    if (type == 7 && !ReadH264Counting(unit.Rest(), &counting_)) picture_set_.is_known = false;
+    if (type == 8) ReadPictureSet(unit.Rest());
     if (type != 1 && type != 5) continue;
-    if (type == 5) keeps_key_ = picture_set_.is_known && StaysReference(unit);
-    return unit[0] == 0x41 && picture_set_.is_known && NamesReference(unit);
+    if (type == 5) keeps_key_ = picture_set_.is_known && StaysReference(unit.Rest());
+    return unit[0] == 0x41 && picture_set_.is_known && NamesReference(unit.Rest());
   }
   return false;
 }
@@ -123,12 +123,12 @@ bool KeyReferences::NamesReference(std::span<const uint8_t> slice) const {
 
 // The key frame's temporal layer refers to nothing above it, and the layer of these pictures only to itself and that.
 bool KeyReferences::HevcRefersToKey(std::span<const uint8_t> frame) {
-  for (size_t at = FindStartCode(frame); at + 5 < frame.size(); at = FindStartCode(frame, at + 3)) {
-    const uint32_t type = frame[at + 3] >> 1;
-    const uint32_t layer = frame[at + 4] & 7;
+  for (const Unit unit : Units(frame, 3)) {
+    const uint32_t type = unit[0] >> 1;
+    const uint32_t layer = unit[1] & 7;
     if (type >= 32) continue;
-    const bool begins_picture = frame[at + 5] & 0x80;
-    if (type < 16 && layer > 1) return frame[at + 3] == 0x02 && layer == 2 && begins_picture && !has_base_pictures_;
+    const bool begins_picture = unit[2] & 0x80;
+    if (type < 16 && layer > 1) return unit[0] == 0x02 && layer == 2 && begins_picture && !has_base_pictures_;
     has_base_pictures_ = type < 16;
     break;
   }

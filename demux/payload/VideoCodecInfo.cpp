@@ -13,7 +13,8 @@
 namespace {
 
 using zelvo::BitReader;
-using zelvo::FindStartCode;
+using zelvo::Unit;
+using zelvo::Units;
 using Bytes = std::span<const uint8_t>;
 
 constexpr uint32_t kOk = 0;
@@ -23,12 +24,6 @@ bool StartsWithFourByteCode(Bytes data) {
 }
 bool StartsWithThreeByteCode(Bytes data) {
   return data.size() >= 3 && data[0] == 0 && data[1] == 0 && data[2] == 1;
-}
-
-// The unit behind the start code at at, up to the next one.
-Bytes UnitAt(Bytes data, size_t at) {
-  size_t begin = std::min(at + 3, data.size());
-  return data.subspan(begin, FindStartCode(data, begin) - begin);
 }
 
 // The head of a parameter set without its emulation prevention bytes. Some cameras write none, so a 3 counts
@@ -167,12 +162,12 @@ bool HasRecoveryPoint(Bytes unit) {
 uint32_t H264Info(Bytes data, VIDEO_CODEC_INFO* info) {
   if (data.size() < 5) return MP_E_PARAMETER;
   bool recovers = false;
-  for (size_t at = FindStartCode(data); data.size() - at >= 5; at = FindStartCode(data, at + 3)) {
-    uint8_t type = data[at + 3] & 31;
-    if (type == 6) recovers |= HasRecoveryPoint(UnitAt(data, at).subspan(1));
-    if (type == 7) ReadH264Sps(UnitAt(data, at).subspan(1), info);
+  for (const Unit unit : Units(data, 2)) {
+    uint8_t type = unit[0] & 31;
+    if (type == 6) recovers |= HasRecoveryPoint(unit.Payload().subspan(1));
+    if (type == 7) ReadH264Sps(unit.Payload().subspan(1), info);
     if (type != 5 && type != 1) continue;
-    BitReader bits(data.subspan(at + 4));
+    BitReader bits(unit.Rest().subspan(1));
     info->partial = bits.ReadUe() != 0;
     constexpr uint32_t kTypes[] = {kFrameP, kFrameB, kFrameI, 0, 0, kFrameP, kFrameB, kFrameI};
     uint32_t slice = bits.ReadUe();
@@ -227,13 +222,13 @@ uint32_t HevcSliceType(Bytes unit, uint32_t type) {
 
 uint32_t HevcInfo(Bytes data, VIDEO_CODEC_INFO* info) {
   if (data.size() < 5 || (!StartsWithThreeByteCode(data) && !StartsWithFourByteCode(data))) return MP_E_PARAMETER;
-  for (size_t at = FindStartCode(data); at < data.size(); at = FindStartCode(data, at + 3)) {
-    if (data.size() - at < 6) return MP_E_NOT_SUPPORTED;
-    uint32_t type = (data[at + 3] & 0x7E) >> 1;
-    const bool base_layer = !(data[at + 3] & 1) && data[at + 4] < 8;  // others write theirs in another way
-    if (type == 33 && base_layer) ReadHevcSps(UnitAt(data, at), info);
+  for (const Unit unit : Units(data, 0)) {
+    if (unit.Rest().size() < 3) return MP_E_NOT_SUPPORTED;
+    uint32_t type = (unit[0] & 0x7E) >> 1;
+    const bool base_layer = !(unit[0] & 1) && unit[1] < 8;  // others write theirs in another way
+    if (type == 33 && base_layer) ReadHevcSps(unit.Payload(), info);
     if (type > 9 && (type < 16 || type > 21)) continue;
-    const uint32_t frame_type = HevcSliceType(data.subspan(at + 3), type);
+    const uint32_t frame_type = HevcSliceType(unit.Rest(), type);
     const bool trailing = frame_type == kFrameI && type < 16;
     if (trailing && info->width == 0) return SetFrameType(kFrameP, info);
     info->doubtful = trailing;
@@ -282,15 +277,14 @@ bool ReadMpeg4Layer(Bytes unit, VIDEO_CODEC_INFO* info) {
 
 uint32_t Mpeg4Info(Bytes data, VIDEO_CODEC_INFO* info) {
   if (data.size() < 4) return MP_E_PARAMETER;
-  for (size_t at = FindStartCode(data); data.size() - at >= 5; at = FindStartCode(data, at + 3)) {
-    uint8_t code = data[at + 3];
-    if ((code & 0xF0) == 0x20 && !ReadMpeg4Layer(data.subspan(at + 4), info)) return MP_E_PARAMETER;
-    if (code != 0xB6) continue;
+  for (const Unit unit : Units(data, 2)) {
+    if ((unit[0] & 0xF0) == 0x20 && !ReadMpeg4Layer(unit.Rest().subspan(1), info)) return MP_E_PARAMETER;
+    if (unit[0] != 0xB6) continue;
     constexpr uint32_t kTypes[] = {kFrameI, kFrameP, kFrameB, 0};
-    const uint32_t type = kTypes[data[at + 4] >> 6];
+    const uint32_t type = kTypes[unit[1] >> 6];
     // One that isn't coded only repeats the picture before.
-    constexpr size_t kLongestNotCoded = 8;
-    return SetFrameType(type == kFrameI && data.size() - at <= kLongestNotCoded ? kFrameP : type, info);
+    constexpr size_t kLongestNotCoded = 5;
+    return SetFrameType(type == kFrameI && unit.Rest().size() <= kLongestNotCoded ? kFrameP : type, info);
   }
   return MP_E_NOT_SUPPORTED;
 }
@@ -299,13 +293,11 @@ uint32_t Mpeg4Info(Bytes data, VIDEO_CODEC_INFO* info) {
 
 uint32_t Mpeg2Info(Bytes data, VIDEO_CODEC_INFO* info) {
   constexpr uint8_t kExtension = 0xB5, kOfSequence = 1, kProgressive = 8;
-  for (size_t at = FindStartCode(data); data.size() - at >= 6; at = FindStartCode(data, at + 3)) {
-    if (data[at + 3] == kExtension && data[at + 4] >> 4 == kOfSequence) {
-      info->interlaced = data[at + 5] & kProgressive ? 0 : 1;
-    }
-    if (data[at + 3] != 0) continue;
+  for (const Unit unit : Units(data, 3)) {
+    if (unit[0] == kExtension && unit[1] >> 4 == kOfSequence) info->interlaced = unit[2] & kProgressive ? 0 : 1;
+    if (unit[0] != 0) continue;
     constexpr uint32_t kTypes[] = {0, kFrameI, kFrameP, kFrameB, 0, 0, 0, 0};
-    uint32_t result = SetFrameType(kTypes[(data[at + 5] & 0x38) >> 3], info);
+    uint32_t result = SetFrameType(kTypes[(unit[2] & 0x38) >> 3], info);
     // Any other beginning would give a made-up size, and a decoder of that size.
     if (result == kOk && info->frame_type == kFrameI && data.size() >= 7 && StartsWithThreeByteCode(data) &&
         data[3] == 0xB3) {
@@ -354,10 +346,10 @@ void ReadSvacSequence(Bytes unit, VIDEO_CODEC_INFO* info) {
 
 uint32_t SvacInfo(Bytes data, VIDEO_CODEC_INFO* info) {
   if (data.size() < 5 || (!StartsWithThreeByteCode(data) && !StartsWithFourByteCode(data))) return MP_E_PARAMETER;
-  bool first = true;
-  for (size_t at = FindStartCode(data); data.size() - at >= 4; at = FindStartCode(data, at + 3), first = false) {
-    uint32_t type = (data[at + 3] & 0x3C) >> 2;
-    if (first && type == 7) ReadSvacSequence(UnitAt(data, at), info);
+  for (const Unit unit : Units(data)) {
+    uint32_t type = (unit[0] & 0x3C) >> 2;
+    const bool is_first = unit.Offset() <= 1;
+    if (is_first && type == 7) ReadSvacSequence(unit.Payload(), info);
     // A decoder can't start on a slice of type 1, whatever it holds, and never decodes B pictures.
     if (type >= 1 && type <= 4) return SetFrameType(type == 1 ? kFrameP : kFrameI, info);
   }
@@ -418,4 +410,10 @@ uint32_t _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(uint32_t codec, const uin
     default:
       return MP_E_NOT_SUPPORTED;
   }
+}
+
+VIDEO_CODEC_INFO ReadVideoInfo(uint32_t codec, Bytes frame) {
+  VIDEO_CODEC_INFO info = {};
+  _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec, frame.data(), static_cast<uint32_t>(frame.size()), &info);
+  return info;
 }

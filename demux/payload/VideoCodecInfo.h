@@ -39,3 +39,6 @@ namespace _RAW_DATA_DEMUX_NAMESPACE_ {
 uint32_t GetVideoCodecInfo(uint32_t codec, const uint8_t* data, uint32_t length, VIDEO_CODEC_INFO* info);
 
 }  // namespace _RAW_DATA_DEMUX_NAMESPACE_
+
+// The same where it makes no difference why something can't be told: the frame type is then 0.
+VIDEO_CODEC_INFO ReadVideoInfo(uint32_t codec, std::span<const uint8_t> frame);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/ByteReader.h"
+#include "demux/payload/PrivateFrames.h"
 #include "demux/rtp_demux/Context.h"
 
 namespace zelvo::rtp {
@@ -26,11 +27,6 @@ bool IsVideo(uint32_t codec) {
     default:
       return false;
   }
-}
-
-bool IsPrivateKind(uint32_t profile) {
-  return (profile >= 3 && profile <= 9) || (profile >= 11 && profile <= 17) || (profile >= 0x101 && profile <= 0x104) ||
-         profile == 0x200 || profile == 0x801;
 }
 
 void vek_rtp_process_private_payload(Context& context, uint32_t profile, Bytes data) {

@@ -62,9 +62,8 @@ inline Stream split(const Bytes& file) {
     stream.units.emplace_back(unit.begin(), unit.begin() + static_cast<ptrdiff_t>(end));
     unit.erase(unit.begin(), unit.begin() + static_cast<ptrdiff_t>(end));
   };
-  for (size_t at = zelvo::FindStartCode(file); at < file.size();) {
-    const size_t next = zelvo::FindStartCode(file, at + 3);
-    const std::span<const uint8_t> nal(file.data() + at + 3, next - at - 3);
+  for (const zelvo::Unit found : zelvo::Units(file)) {
+    const std::span<const uint8_t> nal = found.Payload();
     const int type = nal.empty() ? 0 : nal[0] & 31;
     if (type == 7 && !stream.format.width) stream.format.Read(nal);
     if (type == 9) {
@@ -93,7 +92,6 @@ inline Stream split(const Bytes& file) {
     unit.insert(unit.end(), {0, 0, 0, 1});
     unit.insert(unit.end(), nal.begin(), nal.end());
     if (type == 1 || type == 5) open = unit.size();
-    at = next;
   }
   if (!unit.empty()) close(unit.size());
   return stream;

@@ -16,11 +16,7 @@ Stream load(const std::string& name) {
 
 std::vector<std::span<const uint8_t>> nal_units(const Bytes& unit) {
   std::vector<std::span<const uint8_t>> nals;
-  for (size_t at = zelvo::FindStartCode(unit); at < unit.size();) {
-    const size_t next = zelvo::FindStartCode(unit, at + 3);
-    nals.push_back(std::span(unit).subspan(at + 3, next - at - 3));
-    at = next;
-  }
+  for (const zelvo::Unit nal : zelvo::Units(unit)) nals.push_back(nal.Payload());
   return nals;
 }
 

@@ -40,8 +40,7 @@ std::vector<ByteString> FindFrames(uint32_t codec, const ByteString& bytes) {
 Stream ReadStream(uint32_t codec, const std::string& path) {
   Stream stream;
   for (const ByteString& frame : FindFrames(codec, writers::ReadFile(path))) {
-    VIDEO_CODEC_INFO info = {};
-    _RAW_DATA_DEMUX_NAMESPACE_::GetVideoCodecInfo(codec, frame.data(), static_cast<uint32_t>(frame.size()), &info);
+    const VIDEO_CODEC_INFO info = ReadVideoInfo(codec, frame);
     if (stream.options.width == 0) stream.options = {info.width, info.height, info.interlaced, 0, 0, 0};
     const bool key = stream.frames.empty() || info.frame_type == kFrameI || codec == kCodecMjpeg;
     stream.frames.push_back(ByteString{key ? kKeyFrame : kPlainFrame}.Add(frame));

@@ -79,9 +79,9 @@ struct Stream {
   explicit Stream(const std::string& path) {
     std::ifstream in(path, std::ios::binary);
     const Bytes file(std::istreambuf_iterator<char>(in), {});
-    for (size_t at = zelvo::FindStartCode(file), next; at < file.size(); at = next) {
-      next = zelvo::FindStartCode(file, at + 3);
-      Nal nal{{file.data() + at + 3, file.data() + next}};
+    for (const zelvo::Unit unit : zelvo::Units(file)) {
+      const auto payload = unit.Payload();
+      Nal nal{{payload.begin(), payload.end()}};
       while (nal.back() == 0) nal.pop_back();
       const int type = nal.Type();
       if (type == kSps && !format.width) format.Read(nal);

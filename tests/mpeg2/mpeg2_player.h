@@ -29,10 +29,11 @@ template <class Cuts>
 std::vector<Bytes> Cut(const Bytes& data, Cuts cuts) {
   std::vector<Bytes> pieces;
   int before = -1;
-  for (size_t at = zelvo::FindStartCode(data), next; at + 3 < data.size(); before = data[at + 3], at = next) {
-    next = zelvo::FindStartCode(data, at + 4);
-    if (pieces.empty() || cuts(data[at + 3], before)) pieces.emplace_back();
-    pieces.back().insert(pieces.back().end(), data.data() + at, data.data() + next);
+  for (const zelvo::Unit unit : zelvo::Units(data)) {
+    if (pieces.empty() || cuts(unit[0], before)) pieces.emplace_back();
+    const auto bytes = unit.WithStartCode();
+    pieces.back().insert(pieces.back().end(), bytes.begin(), bytes.end());
+    before = unit[0];
   }
   return pieces;
 }

@@ -66,10 +66,10 @@ inline std::vector<Bytes> ReadFrames(const std::string& name) {
   const Bytes stream = writers::ReadFile(kData + name + ".m4v");
   std::vector<Bytes> frames;
   auto start = stream.begin();
-  for (size_t at = zelvo::FindStartCode(stream), next; at < stream.size(); at = next) {
-    next = zelvo::FindStartCode(stream, at + 3);
-    if (stream[at + 3] != 0xB6) continue;
-    frames.emplace_back(start, stream.begin() + static_cast<ptrdiff_t>(next));
+  for (const zelvo::Unit unit : zelvo::Units(stream)) {
+    if (unit[0] != 0xB6) continue;
+    const size_t end = unit.Offset() + unit.WithStartCode().size();
+    frames.emplace_back(start, stream.begin() + static_cast<ptrdiff_t>(end));
     start += std::ssize(frames.back());
   }
   return frames;

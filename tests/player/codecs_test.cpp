@@ -391,9 +391,8 @@ Video WithFieldsApart(Video video) {
   for (const writers::ElementaryFrame& frame : std::exchange(video.frames, {})) {
     const auto begins_field = [&](uint8_t code) { return video.codec == kCodecH264 ? (code & 0x1B) == 1 : code == 0; };
     size_t second = 0;
-    for (size_t at = zelvo::FindStartCode(frame.data); at < frame.data.size();
-         at = zelvo::FindStartCode(frame.data, at + 3)) {
-      if (begins_field(frame.data[at + 3])) second = video.codec == kCodecH264 ? at - 1 : at;
+    for (const zelvo::Unit unit : zelvo::Units(frame.data)) {
+      if (begins_field(unit[0])) second = unit.Offset() - (video.codec == kCodecH264 ? 1 : 0);
     }
     const auto middle = frame.data.begin() + static_cast<ptrdiff_t>(second);
     video.frames.push_back({{frame.data.begin(), middle}, frame.type, 2 * frame.place});

@@ -83,9 +83,9 @@ class Decoder {
 // The NAL units of an access unit, with their start codes.
 inline std::vector<Bytes> Split(const Bytes& access_unit) {
   std::vector<Bytes> units;
-  for (size_t at = zelvo::FindStartCode(access_unit), next; at < access_unit.size(); at = next) {
-    next = zelvo::FindStartCode(access_unit, at + 3);
-    units.emplace_back(access_unit.data() + at, access_unit.data() + next);
+  for (const zelvo::Unit unit : zelvo::Units(access_unit)) {
+    const auto bytes = unit.WithStartCode();
+    units.emplace_back(bytes.begin(), bytes.end());
   }
   return units;
 }

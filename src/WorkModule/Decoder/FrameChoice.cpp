@@ -7,16 +7,13 @@
 #include "common/StartCode.h"
 
 uint32_t ChecSmartFrameType(const uint8_t* data, uint32_t length, uint32_t* type) {
-  constexpr size_t kLookAhead = 7;
-  const std::span<const uint8_t> frame(data, length);
-  for (size_t at = zelvo::FindStartCode(frame); at + kLookAhead <= length; at = zelvo::FindStartCode(frame, at + 3)) {
-    const uint8_t header = frame[at + 3];
-    const uint8_t second = frame[at + 4];
-    if (header == 0x41 || (header == 0x02 && second == 0x02)) {
+  constexpr size_t kNeeded = 4;
+  for (const zelvo::Unit unit : zelvo::Units({data, length}, kNeeded)) {
+    if (unit[0] == 0x41 || (unit[0] == 0x02 && unit[1] == 0x02)) {
       *type = kSmartReferenceP;
       return MP_OK;
     }
-    if (header == 0x21 || header == 0x01 || (header == 0x02 && second == 0x03)) {
+    if (unit[0] == 0x21 || unit[0] == 0x01 || (unit[0] == 0x02 && unit[1] == 0x03)) {
       *type = kSmartPlainP;
       return MP_OK;
     }
