@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 
+#include "FileOperator/BlankRoom.h"
 #include "common/InputFile.h"
 
 // Reads a file from some position to its end in blocks. What a parser leaves stays in front of the next one.
@@ -11,9 +12,6 @@ class ScanBuffer {
  public:
   static constexpr size_t kSize = 8 << 20;     // the largest frame that is found
   static constexpr size_t kBlock = 256 << 10;  // stays in the cache until it is parsed
-  // A power cut leaves some seconds of zeros in the midst of a recording. What is longer is room that was reserved, and
-  // the file's end: there may be gigabytes of it.
-  static constexpr uint64_t kLongestBlank = 64 << 20;
 
   ScanBuffer(const zelvo::InputFile& file, uint64_t start)
       : file_(file), block_(std::make_unique_for_overwrite<uint8_t[]>(2 * kSize)), position_(start) {}
@@ -28,7 +26,7 @@ class ScanBuffer {
   void MoveTo(uint64_t position) {
     begin_ = end_ = 0;
     position_ = position;
-    blank_ = 0;
+    blank_ = {};
   }
   bool IsFull() const { return end_ - begin_ == kSize; }
 
@@ -43,9 +41,7 @@ class ScanBuffer {
     }
     uint8_t* const next = block_.get() + end_;
     const size_t read = file_.ReadAt(position_ + rest, {next, std::min(kSize - rest, kBlock)});
-    const bool is_blank = read > 0 && next[0] == 0 && std::memcmp(next, next + 1, read - 1) == 0;
-    blank_ = is_blank ? blank_ + read : 0;
-    if (blank_ > kLongestBlank) return false;
+    if (blank_.Begins({next, read})) return false;
     end_ += read;
     return read != 0;
   }
@@ -56,5 +52,5 @@ class ScanBuffer {
   uint64_t position_;
   size_t begin_ = 0;
   size_t end_ = 0;
-  uint64_t blank_ = 0;  // bytes of nothing but zeros at the end of the data
+  BlankRoom blank_;
 };

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cmath>
 #include <memory>
+#include <numeric>
 #include <random>
 #include <thread>
 
@@ -180,7 +181,7 @@ TEST(Controls, SeeksReachALastPictureThatIsAKeyFrame) {
 }
 
 // Some files list pictures as key frames that none can begin with, as where a picture is refreshed bit by bit.
-TEST(Controls, SeeksPassFalseKeyFrames) {
+TEST(Controls, SeeksAndReversePlayPassFalseKeyFrames) {
   writers::ByteString bytes = ReadRecording("plain.mp4");
   constexpr uint8_t kList[] = {'s', 't', 's', 's', 0, 0, 0, 0, 0, 0, 0, 5, 0, 0, 0, 1, 0, 0, 0, 13};
   const auto list = std::ranges::search(bytes, kList);
@@ -196,6 +197,14 @@ TEST(Controls, SeeksPassFalseKeyFrames) {
     EXPECT_TRUE(Zelvo_OneByOne(recording.Port()));
     EXPECT_EQ(recording.OnScreen(), picture + 1);
   }
+  ASSERT_TRUE(Zelvo_SetCurrentFrameNum(recording.Port(), 40));
+  recording.TakeShown();
+  const int ends = recording.GetPlayer().Ends();
+  ASSERT_TRUE(Zelvo_ReversePlay(recording.Port()));
+  EXPECT_TRUE(recording.GetPlayer().WaitForEnd(ends + 1));
+  std::vector<int> back(40);
+  std::iota(back.rbegin(), back.rend(), 0);
+  EXPECT_EQ(recording.TakeShown(), back);
 }
 
 // Play has hardly begun, and mostly hasn't read the first frame yet.

@@ -157,6 +157,16 @@ TEST_F(FileSource, ReadsOnWhereItWasSent) {
   EXPECT_EQ(source->SetPosition(3, Number(0)), MP_E_PARAMETER);
 }
 
+// There may be gigabytes of it.
+TEST_F(FileSource, RoomThatWasReservedIsTheEnd) {
+  WriteGroups({2});
+  std::filesystem::resize_file(path, 65 << 20);
+  std::ofstream(path, std::ios::binary | std::ios::app) << Name(1, 0);
+  ASSERT_EQ(Open(), MP_OK);
+  while (source->OutputData(0) != MP_E_END_OF_DATA) continue;
+  EXPECT_EQ(stage.units, (std::vector<std::string>{"0.0", "0.1"}));
+}
+
 // The header never comes in the middle of the file's data.
 TEST_F(FileSource, ASearchBeforeTheFirstPushGetsTheHeader) {
   WriteGroups({2, 2});

@@ -110,6 +110,7 @@ uint32_t CFileSource::SeekTo(uint64_t position) {
   }
   if (buffer_) buffer_->Reset();
   end_of_file_ = false;
+  blank_ = {};
   need_read_ = true;
   return MP_OK;
 }
@@ -230,11 +231,20 @@ uint32_t CFileSource::MPEG4BackPlayReadData(const KeyFrames& keys) {
     reverse_.end_frame = keys[reverse_.groups_left].frame_number;
     reverse_.next_frame = keys[--reverse_.groups_left].frame_number;
   }
-  // The splitter counts from 1.
-  const uint32_t frame = reverse_.next_frame++ + 1 - TraitsOfContainer(system_format_).first_frame;
-  lock.unlock();
-  const uint32_t result = AskSplitter(frame);
-  return result == MP_E_ORDER ? result : uint32_t{MP_OK};
+  for (;;) {
+    const bool begins_group = reverse_.next_frame == keys[reverse_.groups_left].frame_number;
+    // The splitter counts from 1.
+    uint32_t frame = reverse_.next_frame++ + 1 - TraitsOfContainer(system_format_).first_frame;
+    lock.unlock();
+    const uint32_t result = AskSplitter(&frame);
+    if (result == MP_E_ORDER) return result;
+    const bool is_false_key = begins_group && frame == 0;
+    if (!is_false_key) return MP_OK;
+    lock.lock();
+    // None can begin with it: its group belongs to the one before.
+    if (!reverse_.started || reverse_.groups_left == 0) return MP_OK;
+    reverse_.next_frame = keys[--reverse_.groups_left].frame_number;
+  }
 }
 
 // The last place up to that of an entry from which the file can be decoded.

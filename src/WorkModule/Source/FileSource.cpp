@@ -93,6 +93,7 @@ uint32_t CFileSource::Close() {
   buffer_ = nullptr;
   header_ = {};
   header_delivered_ = end_of_file_ = false;
+  blank_ = {};
   need_read_ = true;
   sought_frame_ = 0;
   reverse_ = {};
@@ -272,12 +273,13 @@ uint32_t CFileSource::Fill(CCycleBuf& buffer) {
   if (size == 0) return MP_OK;
   const uint32_t read = ZR_ReadFile(file_, size, area);
   buffer.SetWritedSize(read);
-  return read == 0 ? MP_E_END_OF_DATA : MP_OK;
+  return read == 0 || blank_.Begins({area, read}) ? MP_E_END_OF_DATA : MP_OK;
 }
 
-uint32_t CFileSource::AskSplitter(uint32_t frame) {
+// frame: counted from 1, 0 for the next one; and then 0 when it is no key frame.
+uint32_t CFileSource::AskSplitter(uint32_t* frame) {
   return stage_->DoOutput(channel_, reinterpret_cast<uint8_t*>(path_.data()), static_cast<uint32_t>(path_.size()),
-                          &frame);
+                          frame);
 }
 
 // Reads on when the splitter wants more than it had, and offers it what is there.
@@ -298,7 +300,8 @@ uint32_t CFileSource::OutputData(int) {
   if (!buffer) return MP_E_NO_MEMORY;
   if (IsReadBySplitter()) {
     lock.unlock();
-    return AskSplitter(0);
+    uint32_t next = 0;
+    return AskSplitter(&next);
   }
   if (!std::exchange(header_delivered_, true)) {
     if (const uint32_t result = buffer->InputData(header_.data(), static_cast<uint32_t>(header_.size()))) return result;

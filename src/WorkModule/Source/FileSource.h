@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "FileOperator/BlankRoom.h"
 #include "ZR_CrossPlatformLib/ZR_IO.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "ZelvoFile.h"
@@ -111,7 +112,7 @@ class CFileSource final : public ISource {
   uint32_t ExportIndex(uint32_t record_size, uint8_t* buffer, uint32_t* size);
 
   bool IsReadBySplitter() const { return TraitsOfContainer(system_format_).read_by_splitter; }
-  uint32_t AskSplitter(uint32_t frame);
+  uint32_t AskSplitter(uint32_t* frame);
   CCycleBuf* Buffer();
   uint32_t Fill(CCycleBuf& buffer);
   Delivery ReadOn(std::unique_lock<CMPMutex>& lock, CCycleBuf& buffer);
@@ -142,6 +143,7 @@ class CFileSource final : public ISource {
   bool header_delivered_ = false;
   bool need_read_ = true;
   bool end_of_file_ = false;
+  BlankRoom blank_;
   uint32_t sought_frame_ = 0;
   ReversePlay reverse_;
   std::vector<uint8_t> reference_;       // the frame that a smart-coded key frame needs; empty when it needs none

@@ -30,6 +30,8 @@ uint32_t CFileSplitter::SplitData(uint8_t* data, uint32_t length, uint32_t* fram
   Payload payload;
   if (const uint32_t result = ReadFrame(video_frame, &payload)) return result;
   const uint32_t result = ProcessPayload(payload);
+  const bool is_key = ready_.length > 0 && video_.frame_type == kFrameI;
+  if (result == MP_OK && !is_key && !Skips(MP_SKIP_VIDEO)) *frame = 0;
   return payload.last ? uint32_t{MP_E_END_OF_DATA} : result;
 }
 
