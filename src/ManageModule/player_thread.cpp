@@ -27,6 +27,7 @@ bool IsRefusal(uint32_t result) {
     case MP_E_DECODE:  // a frame was lost, or its sound; the next one may do better
     case MP_E_SOUND_OUTPUT:
     case MP_E_SPLIT:
+    case MP_E_ORDER:  // nothing decodes this frame
     case MP_E_VIDEO_PENDING:
     case MP_E_SOUND_PENDING:
     case MP_E_PRIVATE_PENDING:
@@ -117,8 +118,8 @@ void CMPManager::ReadPass(uint64_t seen) {
   }
   if (result == MP_E_NO_MEMORY && starved_passes_ <= 1) decoder_->Tell(kReasonNoMemory, kChannelVideo);
   if (result == MP_OK) ++frames_pushed_;
-  // Damaged data is passed over quickly, but data that can never be split doesn't keep a processor busy.
-  fruitless_passes_ = result == MP_E_SPLIT ? fruitless_passes_ + 1 : 0;
+  // Damaged data is passed over quickly, but data that can never be split or decoded doesn't keep a processor busy.
+  fruitless_passes_ = result == MP_E_SPLIT || result == MP_E_ORDER ? fruitless_passes_ + 1 : 0;
   if (result == MP_E_NEED_MORE_DATA || IsRefusal(result) || fruitless_passes_ % 64 == 63) wakeup_.Sleep(nap, seen);
   JudgePlayEnd(result, left);
 }

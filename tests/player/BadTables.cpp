@@ -43,6 +43,14 @@ ByteString ClaimedKeys(uint32_t) {
   return movie.File();
 }
 
+// Nobody can decode what they hold.
+ByteString UnknownVideo(uint32_t count) {
+  SharedSamples movie{.samples = count};
+  movie.descriptions = Table("stsd", 1, Box("jpeg", ByteString().Fill(0, 78)));
+  movie.data.Fill(0, count);
+  return movie.File();
+}
+
 // Each sample has another description than the one before.
 ByteString TurnsWith(const std::vector<ByteString>& descriptions, uint32_t count) {
   const auto described = static_cast<uint32_t>(descriptions.size());
@@ -169,6 +177,7 @@ const std::vector<BadTables>& AllBadTables() {
   static const std::vector<BadTables> all = {
       {"MP4: key frames to and fro", kFile, 15'000, KeysToAndFro},
       {"MP4: key frames that are only claimed", kFile, 1, ClaimedKeys},
+      {"MP4: video of an unknown kind", kFile, 20'000, UnknownVideo},
       {"MP4: two large descriptions in turn", kFile, 4'000, TwoDescriptions},
       {"MP4: many descriptions in turn", kFile, 10'000, ManyDescriptions},
       {"MP4: parameter sets nearly alike", kFile, 50, SetsNearlyAlike},

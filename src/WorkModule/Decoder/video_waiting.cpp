@@ -63,7 +63,7 @@ uint32_t CZRVDecoder::PassOver(std::span<const uint8_t> data, const VIDEO_DEC_PA
     std::optional<UnseenClock>& clock = stream_.unseen;
     if (!clock) clock = {due, static_cast<double>(time), due};
     const bool is_live = owner_ && owner_->IsLive();
-    const auto ahead = static_cast<int32_t>(time - clock->Look(state_.speed));
+    const int64_t ahead = static_cast<int32_t>(time - clock->Look(state_.speed));
     if (std::abs(ahead) > kFarthest) {
       clock = {due, static_cast<double>(time), due};
     } else if (ahead > kAhead && !is_live) {
