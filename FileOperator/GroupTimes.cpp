@@ -11,12 +11,13 @@ namespace {
 struct Picture {
   bool is_key;
   uint64_t time;
+  uint64_t position;
 };
 
 bool NextPicture(TransportFrames& frames, Picture* picture) {
   TransportFrames::Frame frame;
   if (!frames.Next(&frame)) return false;
-  *picture = {frame.type == kFrameI, frame.ShownMs()};
+  *picture = {frame.type == kFrameI, frame.ShownMs(), frame.position};
   return true;
 }
 
@@ -25,7 +26,7 @@ bool NextPicture(ProgramFrames& frames, Picture* picture) {
   do {
     if (!frames.Next(&frame)) return false;
   } while (!frame.IsVideo());
-  *picture = {frame.type == ProgramFrames::kI, frame.time / kTicksPerMs};
+  *picture = {frame.type == ProgramFrames::kI, frame.time / kTicksPerMs, frame.position};
   return true;
 }
 
@@ -47,8 +48,12 @@ std::optional<GroupTimes> Read(const zelvo::InputFile& file, uint64_t begin, con
 
   GroupTimes group;
   group.shown.push_back(key.time);
-  // Pictures of this group may also follow the next key frame.
-  for (bool behind_next = false; NextPicture(frames, &picture);) {
+  // Pictures of this group may also follow the next key frame. When the index has its time wrong, none is that one, and
+  // the rest of the file would be read in vain.
+  constexpr int kMostBehind = 64;
+  int behind = 0;
+  for (bool behind_next = false; behind < kMostBehind && NextPicture(frames, &picture);) {
+    if (next && picture.position > next->position) ++behind;
     if (next && IsThat(picture, *next)) {
       behind_next = true;
     } else if (picture.time < key.time) {

@@ -27,7 +27,9 @@ uint64_t MissedRounds(const zelvo::InputFile& file, FirstKey first, uint64_t beg
   frames.MoveTo(first.position, first.time);
   typename Frames::Frame frame = {};
   for (uint64_t i = 1; i <= kSteps; ++i) {
-    frames.MoveOn(first.position + (last - first.position) * i / kSteps);
+    const uint64_t place = first.position + (last - first.position) * i / kSteps;
+    if (place <= frame.position) continue;  // there is none in between
+    frames.MoveOn(place);
     frames.Next(&frame);
   }
   return frame.time / kTicksPerMs - begin;

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "FileOperator/IFileOpSource.h"
+#include "FileOperator/LastPart.h"
 #include "tests/file_operator/Analysis.h"
 #include "tests/file_operator/Recordings.h"
 #include "tests/media_inspect/Samples.h"
@@ -352,6 +353,36 @@ TEST(FileIndex, MayBeReleasedByItsOwnCallback) {
     FILEOP_RegisterCallBack(handle, 1, release, &released);
     while (!released) usleep(100);
   }
+}
+
+// A file whose pictures all lie in its last part, but for the first one.
+struct LatePictures {
+  struct Frame {
+    uint64_t position;
+    uint64_t time;
+  };
+  LatePictures(const zelvo::InputFile& file, uint64_t) : late(LastPart(file)) {}
+  void MoveTo(uint64_t place, uint64_t) { at = place; }
+  void MoveOn(uint64_t place) { at = place; }
+  bool Next(Frame* frame) {
+    read += late - at;
+    *frame = {late, 0};
+    return true;
+  }
+
+  static inline uint64_t read = 0;
+  const uint64_t late;
+  uint64_t at = 0;
+};
+
+TEST(FileIndex, RoundsOfTheClockAreCountedInOneReadingAtMost) {
+  constexpr uint64_t kSize = 1 << 30, kDay = 86'400'000;
+  const TemporaryFile file({ByteString{0, 0}, 1, kSize - 2});
+  zelvo::InputFile input;
+  ASSERT_TRUE(input.Open(file.Path()));
+  MissedRounds<LatePictures>(input, {}, 0, kDay);
+  EXPECT_GT(LatePictures::read, 0u);
+  EXPECT_LE(LatePictures::read, kSize);
 }
 
 TEST(FileIndex, MayBeReleasedAtAnyMoment) {
