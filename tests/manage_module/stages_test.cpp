@@ -70,6 +70,7 @@ class Stages : public Test {
   uint32_t file_format = kFormatOwn;
   uint8_t byte = 0;
   uint32_t left = 0;
+  VIDEO_DEC_PARA record = {};  // large enough for any frame
 };
 
 TEST_F(Stages, ASplitterMadeLaterGetsEverythingThatWasSet) {
@@ -110,17 +111,17 @@ TEST_F(Stages, UnknownDecodeTypesAreRefused) {
 }
 
 TEST_F(Stages, TheCodecChoosesTheDecoder) {
-  EXPECT_EQ(Push(splitter, 1, 0x7220, &left), MP_E_ORDER);
-  EXPECT_EQ(Push(splitter, 1, 0x2002, &left), MP_E_ORDER);
-  EXPECT_EQ(Push(splitter, 1, kCodecG711A, &left), MP_OK);
+  EXPECT_EQ(Push(splitter, 1, 0x7220, &record), MP_E_ORDER);
+  EXPECT_EQ(Push(splitter, 1, 0x2002, &record), MP_E_ORDER);
+  EXPECT_EQ(Push(splitter, 1, kCodecG711A, &record), MP_OK);
   EXPECT_EQ(Push(splitter, 2, kCodecPrivateData, nullptr, 0), MP_OK);
   EXPECT_EQ(decoder_module[2]->Calls(), Lines{"SendOut"});
 
   // No hardware decodes MPEG-2, so the whole player goes back to software.
   decoder.SetDecodeEngine(1);
-  EXPECT_EQ(Push(splitter, 0, kCodecHevc, &left), MP_OK);
+  EXPECT_EQ(Push(splitter, 0, kCodecHevc, &record), MP_OK);
   EXPECT_EQ(player.switched_to, 77u);
-  EXPECT_EQ(Push(splitter, 0, kCodecMpeg2, &left), MP_OK);
+  EXPECT_EQ(Push(splitter, 0, kCodecMpeg2, &record), MP_OK);
   EXPECT_EQ(player.switched_to, 0u);
 
   EXPECT_EQ(decoder.StopFlag(1, 1), MP_E_ORDER) << "only one of the paired modules is there";
@@ -134,7 +135,7 @@ TEST_F(Stages, VideoWithoutADecoderIsToldOnce) {
     static_cast<std::vector<uint32_t>*>(user)->push_back(info->reason);
   };
   decoder.RegisterRunTimeInfoCB(keep, &reasons, 0);
-  for (const uint32_t codec : {kUnknown, kUnknown, uint32_t{kCodecH264}, kUnknown}) Push(splitter, 0, codec, &left);
+  for (const uint32_t codec : {kUnknown, kUnknown, uint32_t{kCodecH264}, kUnknown}) Push(splitter, 0, codec, &record);
   EXPECT_EQ(reasons, (std::vector<uint32_t>{1, 1}));
 }
 
@@ -256,7 +257,7 @@ TEST_F(Stages, ASettingMadeWhileAModuleIsBeingMadeIsNotLost) {
     }
     return make(stage, codec, channel);
   };
-  Push(splitter, 0, kCodecH264, &left);
+  Push(splitter, 0, kCodecH264, &record);
   const Lines calls = decoder_module[0]->Calls();
   EXPECT_NE(std::find(calls.begin(), calls.end(), "SetDecodeType 163"), calls.end());
   EXPECT_EQ(std::count(calls.begin(), calls.end(), "RegisterDecodeCB"), 0) << "a callback that was taken back";
@@ -274,7 +275,7 @@ TEST_F(Stages, ACallbackTakenBackJustAfterAModuleGotItStaysRemoved) {
   };
   decoder.RegisterDecodeCB([](void*, const _MP_FRAME_INFO_*, void*, int) {}, nullptr, 0);
   g_factories.decoder = [&](auto...) { return decoder_module[0] = std::make_shared<Overtaken>(decoder); };
-  Push(splitter, 0, kCodecH264, &left);
+  Push(splitter, 0, kCodecH264, &record);
   const Lines calls = decoder_module[0]->Calls();
   EXPECT_EQ(std::count(calls.begin(), calls.end(), "DecodeFrame 1"), 1);
   EXPECT_EQ(std::count(calls.begin(), calls.end(), "RegisterDecodeCB"), 0);
@@ -320,7 +321,7 @@ TEST_F(Stages, AReplacedModuleLivesUntilItsCallsReturn) {
   std::thread application([&] {
     for (uint32_t i = 0; !stop; ++i) decoder.SetDecodeType(i % 2 ? 11 : 12, 0);
   });
-  for (int i = 0; i < 5000; ++i) Push(splitter, 0, i % 2 ? kCodecH264 : kCodecHevc, &left);
+  for (int i = 0; i < 5000; ++i) Push(splitter, 0, i % 2 ? kCodecH264 : kCodecHevc, &record);
   stop = true;
   display.join();
   application.join();
