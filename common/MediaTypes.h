@@ -246,8 +246,8 @@ struct _WAVE_INFO_TAG {
   uint16_t bits_per_sample;
   uint32_t length;
   uint32_t time_stamp;
+  int64_t arrived;  // as in RENDER_PARA
 };
-static_assert(sizeof(_WAVE_INFO_TAG) == 24);
 
 // The record that travels with analysis data; kind is the kind of the section that changed.
 struct PRIVATE_DIS {

@@ -278,7 +278,7 @@ struct IRenderer {
   virtual uint32_t VIE_SetParaConfig(_ZELVO_VIE_DYNPARAM_*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t VIE_GetParaConfig(_ZELVO_VIE_DYNPARAM_*) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetTimeStamp(uint32_t&) { return MP_E_NOT_SUPPORTED; }
-  // When the next picture was pushed into the player.
+  // When the next frame was pushed into the player.
   virtual uint32_t GetArrival(int64_t&) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetCurrentPlaySpeed(float&) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t GetSystemTime(_MP_SYSTEM_TIME_&) { return MP_E_NOT_SUPPORTED; }

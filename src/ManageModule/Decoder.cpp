@@ -90,6 +90,12 @@ uint32_t CDecoder::InputFrame(uint32_t codec, uint32_t channel, uint8_t* data, u
                                                                : Decode(codec, channel, data, length, info);
 }
 
+// Sound leaves its decoder before the next frame is read.
+uint32_t CDecoder::DoOutput(int index, uint8_t* data, uint32_t length, void* info) {
+  if (index == int{kChannelAudio} && info) static_cast<_WAVE_INFO_TAG*>(info)->arrived = arrival_;
+  return CModuleStage::DoOutput(index, data, length, info);
+}
+
 uint32_t CDecoder::PushHeldFrame() {
   return interleaver_.Release([this](Interleaver::Frame& frame) {
     return Decode(frame.codec, frame.channel, frame.data.data(), static_cast<uint32_t>(frame.data.size()),

@@ -49,7 +49,7 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
 
   // Push path
   uint32_t InputFrame(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info);
-  // When the pictures that follow came, for RENDER_PARA::arrived.
+  // When the frames that follow came, for those that show and play them.
   void SetArrival(int64_t time) { arrival_ = time; }
   Interleaver& GetInterleaver() { return interleaver_; }
   // Decodes the next frame that the interleaver holds.
@@ -100,6 +100,7 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   void* GetPlayHandle() override { return player_ ? player_->GetPlayHandle() : nullptr; }
   bool IsLive() const override { return player_ && player_->IsLive(); }
   uint32_t SwitchDecodeEngine(uint32_t engine) override;
+  uint32_t DoOutput(int index, uint8_t* data, uint32_t length, void* info) override;
 
  private:
   uint32_t Decode(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info);

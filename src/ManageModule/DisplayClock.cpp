@@ -17,9 +17,11 @@ constexpr int64_t kOtherClock = 3000;  // ms; sound so far from its time doesn't
 // Of live pictures.
 constexpr int64_t kLate = 200;         // ms; later ones make way for newer ones
 constexpr int32_t kMostWork = 150;     // ms
+constexpr int64_t kWorkFades = 40;     // ms, for each ms of it
 constexpr int32_t kMostUneven = 1500;  // ms; more isn't evened out
 constexpr int32_t kLeap = 500;         // ms; a clock that is off by more is set at once
-constexpr int64_t kGlide = 8;          // else by this part of it with each picture, which nobody sees
+constexpr int64_t kGlide = 320;        // ms, within which it is set else: nobody sees that
+constexpr int64_t kGone = 3000;        // ms without a picture, after which sound alone tells the camera's clock
 
 int64_t ToMs(double value) {
   return static_cast<int64_t>(std::clamp(value, -1e15, 1e15));
@@ -117,27 +119,32 @@ uint32_t DisplayClock::LeftOut(double speed, uint32_t waiting) {
   return count;
 }
 
-// Once for each picture.
-void DisplayClock::FollowCamera(const Picture& picture, int64_t now) {
+// Once for each frame.
+void DisplayClock::FollowCamera(uint32_t time, int64_t arrived, int64_t now) {
   const bool is_first = ways_.IsEmpty();
-  if (!is_first && picture.time == start_time_) return;
-  const uint32_t way = static_cast<uint32_t>(picture.arrived) - picture.time;
-  ways_.Add(way, picture.arrived);
+  if (!is_first && time == start_time_) return;
+  const uint32_t way = static_cast<uint32_t>(arrived) - time;
+  ways_.Add(way, arrived);
   // When it would have come on the shortest way.
-  const int64_t earliest = picture.arrived - Distance(ways_.Shortest(), way);
-  const int64_t expected = is_first ? now : start_ + Distance(start_time_, picture.time);
-  work_ = is_first ? static_cast<int32_t>(std::clamp<int64_t>(now - picture.arrived, 0, kMostWork))
-                   : std::max(work_ - 1, 0);
+  const int64_t earliest = arrived - Distance(ways_.Shortest(), way);
+  const int64_t step = Distance(start_time_, time);
+  const int64_t expected = is_first ? now : start_ + step;
+  if (is_first) {
+    work_ = static_cast<int32_t>(std::clamp<int64_t>(now - arrived, 0, kMostWork));
+    first_arrival_ = arrived;
+  }
+  const int64_t work = std::max<int64_t>(work_ - (arrived - first_arrival_) / kWorkFades, 0);
   // As long as it is about right, the clock runs evenly.
-  const int32_t play = std::clamp(ways_.Spread(), work_, kMostUneven);
-  const int64_t off = std::clamp<int64_t>(expected, earliest, earliest + play) - expected;
-  start_ = expected + (std::abs(off) > kLeap || is_first ? off : off / kGlide + (off > 0) - (off < 0));
-  start_time_ = picture.time;
+  const int64_t play = std::clamp<int64_t>(ways_.Spread(), work, kMostUneven);
+  const int64_t off = std::clamp(expected, earliest, earliest + play) - expected;
+  const bool is_set = std::abs(off) > kLeap || is_first || step >= kGlide;
+  start_ = expected + (is_set ? off : off * std::max<int64_t>(step, 0) / kGlide + (off > 0) - (off < 0));
+  start_time_ = time;
 }
 
 DisplayClock::Turn DisplayClock::JudgeLive(const Picture& picture, const Mode& mode, int64_t now) {
   restart_ = false;
-  FollowCamera(picture, now);
+  FollowCamera(picture.time, picture.arrived, now);
   const int64_t due = DueAt(picture.time, mode);
   if (due > now) return {.wait = due - now};
   // What was late already when it came is shown all the same.
@@ -146,8 +153,13 @@ DisplayClock::Turn DisplayClock::JudgeLive(const Picture& picture, const Mode& m
 }
 
 DisplayClock::SoundTurn DisplayClock::JudgeSound(const Sound& sound, const Mode& mode, int64_t now) {
-  if (restart_) {
-    if (!sound.is_alone && !sound.is_in_way) return {SoundTurn::kWait};
+  const bool leads =
+      sound.is_alone || (restart_ && sound.is_in_way) || (mode.live && idle_since_ > 0 && now - idle_since_ > kGone);
+  if (restart_ && !leads) return {SoundTurn::kWait};
+  if (mode.live && leads) {
+    restart_ = false;
+    FollowCamera(sound.time, sound.arrived, now);
+  } else if (restart_) {
     Start(sound.time, now);
   }
   const int64_t due = DueAt(sound.time, mode);

@@ -9,7 +9,8 @@
 // like a file, but it waits for its data.
 //
 // A live picture is due when it has been here for as long as its reserve says. Its time stamp serves to even out the
-// way that it has come, and no more: a camera's clock may drift, leap or begin again.
+// way that it has come, and no more: a camera's clock may drift, leap or begin again. Live sound goes by the pictures,
+// and in the same way by itself where there are none.
 class DisplayClock {
  public:
   struct Mode {
@@ -40,10 +41,11 @@ class DisplayClock {
   bool IsHeldBack(uint32_t time, const Mode& mode, int64_t now) const;
 
   struct Sound {
-    uint32_t time;   // ms, by the pictures' clock
-    int64_t stock;   // ms that the device has left to play
-    bool is_alone;   // no picture starts the clock
-    bool is_in_way;  // it has no room, and keeps the pictures behind it from being read
+    uint32_t time;    // ms, by the pictures' clock
+    int64_t arrived;  // for live sound
+    int64_t stock;    // ms that the device has left to play
+    bool is_alone;    // no picture starts the clock
+    bool is_in_way;   // it has no room, and keeps the pictures behind it from being read
   };
   struct SoundTurn {
     enum Act { kWait, kPlay, kCut } act;
@@ -75,7 +77,7 @@ class DisplayClock {
 
   void Start(uint32_t time, int64_t now);
   int64_t DueAt(uint32_t time, const Mode& mode) const;
-  void FollowCamera(const Picture& picture, int64_t now);
+  void FollowCamera(uint32_t time, int64_t arrived, int64_t now);
   Turn JudgeLive(const Picture& picture, const Mode& mode, int64_t now);
   static uint32_t LeftOut(double speed, uint32_t waiting);
 
@@ -88,7 +90,8 @@ class DisplayClock {
   bool was_dry_ = false;
 
   Ways ways_;
-  int32_t work_ = 0;  // ms that the first live picture took to come here; a little less is left for each that follows
+  int32_t work_ = 0;  // ms that the first live frame took to come here; as time passes, less is left for the others
+  int64_t first_arrival_ = 0;
 
   int64_t sound_end_ = 0;      // until then the device has something to play; 0: nothing was played since the start
   int64_t longest_sound_ = 0;  // of the frames played, in ms

@@ -5,7 +5,7 @@
 #include <utility>
 
 void LiveReserve::Set(int ms, uint32_t pictures) {
-  ms_ = ms;
+  ms_ = first_ms_ = ms;
   pictures_ = pictures;
 }
 

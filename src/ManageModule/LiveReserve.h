@@ -13,7 +13,10 @@ class LiveReserve {
   // pictures: those that may wait for the screen.
   void Set(int ms, uint32_t pictures);
   // Another stream comes.
-  void Restart() { measured_ = {}; }
+  void Restart() {
+    measured_ = {};
+    ms_ = first_ms_;
+  }
   // For a stream whose arrivals aren't measured.
   void Fix(int ms);
   // A time stamp, in so many to a ms.
@@ -30,6 +33,7 @@ class LiveReserve {
   static constexpr int kLeast = 50;
 
   Shared<int> ms_ = kLeast;
+  int first_ms_ = kLeast;
   Shared<uint32_t> pictures_ = 6;
   struct Measured {
     Shared<int> lag = 0;  // ms that the network asks for

@@ -139,8 +139,10 @@ void CMPManager::VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool
   const bool has_own_speed = IsThinnedOut(frame, frame.play_speed) && mode.speed <= 1.0 && !mode.reverse;
   if (has_own_speed) mode.speed = frame.play_speed;
   next.waiting = WaitingFrames(kChannelVideo);
+  const int64_t now = ZR_GetTickCount();
+  next.arrived = now;  // unless it tells: the queue may have been emptied since
   renderer_->GetArrival(next.arrived, kChannelVideo);
-  const DisplayClock::Turn turn = clock.JudgePicture(next, mode, ZR_GetTickCount());
+  const DisplayClock::Turn turn = clock.JudgePicture(next, mode, now);
   if (has_own_speed) clock.Restart();
   if (IsLive() && state_.reserve.Ms() == LiveReserve::kNone) {
     DisplayOneFrame(kChannelVideo);
@@ -179,11 +181,15 @@ void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
     // A seek has ended since the pass began.
     if (state_.rebase) return;
     const int64_t stock = renderer_->GetSoundStock();
+    const int64_t now = ZR_GetTickCount();
+    int64_t arrived = now;
+    renderer_->GetArrival(arrived, kChannelAudio);
     const DisplayClock::Sound sound = {.time = stamp + static_cast<uint32_t>(state_.sound_start),
+                                       .arrived = arrived,
                                        .stock = stock,
                                        .is_alone = alone,
                                        .is_in_way = state_.last_result == MP_E_SOUND_PENDING};
-    const DisplayClock::SoundTurn turn = clock.JudgeSound(sound, mode, ZR_GetTickCount());
+    const DisplayClock::SoundTurn turn = clock.JudgeSound(sound, mode, now);
     if (turn.act == DisplayClock::SoundTurn::kWait) return;
     if (turn.act == DisplayClock::SoundTurn::kCut) {
       CMPLock lock(display_lock_);

@@ -38,7 +38,7 @@ constexpr int kLevelStep = 400;
 class AudioPlay : public SoundFile {
  protected:
   static _WAVE_INFO_TAG Format(uint32_t rate, uint32_t time) {
-    return {1, 1, rate, rate * 2, 2, 16, kFrameSamples * 2, time};
+    return {1, 1, rate, rate * 2, 2, 16, kFrameSamples * 2, time, 0};
   }
 
   uint32_t Input(int level, uint32_t rate = kRate) {
@@ -121,7 +121,7 @@ TEST_F(AudioPlay, BothChannelsOfStereoAreHeard) {
   std::vector<int16_t> samples;
   for (uint32_t i = 0; i < kFrameSamples; ++i) samples.insert(samples.end(), {-80 * kLevelStep, 0});
   for (uint32_t i = 0; i < kFrameSamples; ++i) samples.insert(samples.end(), {0, -40 * kLevelStep});
-  _WAVE_INFO_TAG format = {1, 2, kRate, kRate * 4, 4, 16, kFrameSamples * 8, 0};
+  _WAVE_INFO_TAG format = {1, 2, kRate, kRate * 4, 4, 16, kFrameSamples * 8, 0, 0};
   ASSERT_EQ(play_.InputData(reinterpret_cast<uint8_t*>(samples.data()), kFrameSamples * 8, &format), MP_OK);
   ASSERT_EQ(play_.SetVolume(0xFFFF), MP_OK);
   play_.RenderData(0);

@@ -7,6 +7,7 @@
 #include <deque>
 #include <optional>
 #include <random>
+#include <string>
 
 #include "src/ManageModule/DisplayClock.h"
 #include "src/ManageModule/LiveReserve.h"
@@ -170,6 +171,52 @@ View Watch(const Camera& is) {
   return view;
 }
 
+// The same of sound in frames of 40 ms, which a device plays one behind the other. Its camera shows nothing, or only
+// its first picture.
+View Listen(const Camera& is, bool has_picture) {
+  constexpr size_t kWaiting = 15;
+  constexpr int64_t kFrame = 40, kDevice = 500;  // ms
+  const Mishap mishap = is.mishap.value_or(Mishap{.every = is.length});
+  Network network(is);
+  DisplayClock clock;
+  const DisplayClock::Mode mode = {.live = true, .reserve = 300};
+  std::deque<Picture> source, queue;
+  View view;
+  int64_t played_until = 0;
+  Picture next = network.Next();
+  if (has_picture) clock.JudgePicture({next.time, next.arrived, 1}, mode, next.arrived);
+  for (int64_t now = 1; now < is.length; now += 5) {
+    for (; next.arrived <= now; next = network.Next()) source.push_back(next);
+    const int64_t since = now % mishap.every;
+    if (now >= mishap.every && since < mishap.pause) {
+      clock.Restart();
+      continue;
+    }
+    for (; !source.empty() && queue.size() < kWaiting; source.pop_front()) queue.push_back(source.front());
+    clock.Idle(now, false);
+    while (!queue.empty()) {
+      const Picture frame = queue.front();
+      const int64_t stock = std::max<int64_t>(played_until - now, 0);
+      const DisplayClock::SoundTurn turn = clock.JudgeSound({.time = frame.time,
+                                                             .arrived = frame.arrived,
+                                                             .stock = stock,
+                                                             .is_alone = !has_picture,
+                                                             .is_in_way = queue.size() == kWaiting},
+                                                            mode, now);
+      if (turn.act == DisplayClock::SoundTurn::kWait) break;
+      queue.pop_front();
+      const bool counts = since > mishap.pause + mishap.away + 2 * kFound && since < mishap.every - 1000;
+      view.pictures += counts;
+      if (turn.act == DisplayClock::SoundTurn::kCut || stock > kDevice) continue;
+      view.shown += counts;
+      if (counts) view.delay = std::max(view.delay, now + stock - frame.taken);
+      played_until = now + stock + kFrame;
+      clock.Played(stock, stock + kFrame, now);
+    }
+  }
+  return view;
+}
+
 TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
   constexpr Camera kCameras[] = {
       {.name = "even", .length = kDay, .jitter = 5},
@@ -196,6 +243,11 @@ TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
       {.name = "a busy machine", .busy = 30},
       {.name = "ten pictures at a time", .at_once = 10, .delay = 550},
       {.name = "a picture a second", .interval = 1000, .step = 1000},
+      {.name = "a picture a second, set ahead by 300 ms",
+       .interval = 1000,
+       .step = 1000,
+       .mishap = Mishap{.leap = 300},
+       .delay = 250},
       {.name = "all at once",
        .step = 40.4,
        .b_pictures = 2,
@@ -210,6 +262,37 @@ TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
     EXPECT_GT(view.shown, 0.97 * view.pictures);
     EXPECT_LT(view.uneven, 0.05 * view.shown);
     EXPECT_EQ(view.refused, 0);
+  }
+}
+
+TEST(LiveClock, PlaysSoundWithoutPicturesInTimeForHours) {
+  constexpr Camera kCameras[] = {
+      {.name = "uneven"},
+      {.name = "1 % too much", .interval = 39.6, .jitter = 20},
+      {.name = "1 % too little", .interval = 40.4, .jitter = 20},
+      {.name = "begins anew", .mishap = Mishap{.away = 10000, .begins_anew = true}},
+      {.name = "set ahead by 2 s", .mishap = Mishap{.leap = 2000}},
+      {.name = "set back by 5 s", .mishap = Mishap{.leap = -5000}},
+      {.name = "paused for 2 s", .mishap = Mishap{.pause = 2000}},
+  };
+  for (const Camera& camera : kCameras) {
+    for (const bool has_picture : {false, true}) {
+      SCOPED_TRACE(std::string(camera.name) + (has_picture ? ", after a picture" : ""));
+      const View view = Listen(camera, has_picture);
+      EXPECT_LT(view.delay, 600);
+      EXPECT_GT(view.shown, 0.97 * view.pictures);
+    }
+  }
+}
+
+// Of a player that is opened again.
+TEST(LiveReserve, StartsAnewWithAnotherStream) {
+  LiveReserve reserve;
+  for (const int first : {50, 400}) {
+    if (first != 50) reserve.Set(first, 15);
+    reserve.Fix(300);
+    reserve.Restart();
+    EXPECT_EQ(reserve.Ms(), first);
   }
 }
 

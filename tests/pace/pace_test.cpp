@@ -8,6 +8,7 @@
 #include "tests/support/SoundFile.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
+#include "tests/writers/OwnFormat.h"
 
 namespace {
 
@@ -282,6 +283,34 @@ TEST_F(Pace, TimedLiveSoundStaysWithItsPictures) {
     for (size_t i = 1; i < horns.size(); ++i) {
       ms = std::max(ms, std::abs(heard[i] - heard[0] - (shown[i] - shown[0])));
     }
+  }));
+}
+
+TEST_F(Pace, TimedLiveSoundWithoutPicturesLeavesAPauseBehind) {
+  constexpr uint32_t kFrame = 40, kPauseAt = 60, kPauseEnd = 110, kEnd = 200;
+  constexpr uint32_t kHorns[] = {50, 170};
+  EXPECT_TRUE(KeepsBelow(250, [&](double& ms) {
+    Player player;
+    const ByteString header = writers::WriteMediaHeader({.system_format = 1, .video_codec = 0, .audio_codec = 0x7111});
+    ASSERT_TRUE(Zelvo_OpenStream(player.Port(), header.data(), kMediaHeaderSize, 1 << 20));
+    ASSERT_TRUE(Zelvo_PlaySound(player.Port()));
+    ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+    const size_t before = Played().size();
+    auto due = std::chrono::steady_clock::now();
+    for (uint32_t i = 0; i < kEnd; ++i) {
+      if (i == kPauseAt || i == kPauseEnd) Zelvo_Pause(player.Port(), i == kPauseAt);
+      const std::vector<uint8_t> samples(kFrame * kRate / 1000, std::ranges::count(kHorns, i) ? 0xB5 : 0xD5);
+      const ByteString piece =
+          writers::WriteOwnGroup({i, i * kFrame * 64 / 1000, 0x1001, {{0x1001, ByteString().Add(samples)}}});
+      std::this_thread::sleep_until(due += milliseconds(kFrame));
+      ASSERT_TRUE(Zelvo_InputData(player.Port(), piece.data(), static_cast<unsigned>(piece.size())));
+    }
+    const std::vector<int16_t> played = PlayedByNow();
+    const auto is_loud = [](int16_t sample) { return std::abs(sample) >= 200; };
+    const auto first = std::find_if(played.begin() + static_cast<ptrdiff_t>(before), played.end(), is_loud);
+    const auto last = std::find_if(played.rbegin(), played.rend(), is_loud).base();
+    const auto apart = static_cast<double>(last - first) * 1000 / kRate;
+    ms = std::abs(apart - (kHorns[1] - kHorns[0] + 1) * kFrame);
   }));
 }
 

@@ -124,6 +124,7 @@ uint32_t CAudioPlay::ThrowSound(uint32_t ms) {
   frame->data_length -= static_cast<uint32_t>(bytes);
   std::memmove(frame->data, frame->data + bytes, frame->data_length);
   frame->wave.time_stamp += ms;
+  frame->wave.arrived += ms;
   return MP_OK;
 }
 
@@ -203,6 +204,14 @@ uint32_t CAudioPlay::GetNodeCount(uint32_t* filled, uint32_t* free) {
   if (!filled || !free) return MP_E_PARAMETER;
   *filled = queue_->GetDataNodeCount();
   *free = queue_->GetSpareNodeCount();
+  return MP_OK;
+}
+
+uint32_t CAudioPlay::GetArrival(int64_t& time) {
+  const CMPLock lock(mutex_);
+  const DATA_NODE* const frame = queue_ ? queue_->GetDataNode() : nullptr;
+  if (!frame) return MP_E_NO_ROOM;
+  time = frame->wave.arrived;
   return MP_OK;
 }
 

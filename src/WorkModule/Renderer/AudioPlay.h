@@ -33,6 +33,7 @@ class CAudioPlay final : public IRenderer {
   uint32_t ClearBuffer(_MP_BUFFER_ kind) override;
   uint32_t GetNodeCount(uint32_t* filled, uint32_t* free) override;
   uint32_t GetTimeStamp(uint32_t& time_stamp) override;
+  uint32_t GetArrival(int64_t& time) override;
   uint32_t ResetModual() override;
 
   uint32_t SetAudioEngine(_AUDIO_ENGINE_ engine) override;
