@@ -52,51 +52,44 @@ TEST_P(RtpVideo, GivesThePicturesThatWereSent) {
   }
 }
 
+// A session whose packets went through `change` gives the same frames. It is told of each packet and whether it is the
+// last one, and sends what takes its place.
+template <class Change>
+void ExpectTheSameFrames(const Sent& sent, Change change) {
+  const ByteString packets = writers::ReadFile(kData + sent.packets);
+  ByteString changed;
+  const auto send = [&](const ByteString& packet) { changed.Little(packet.size(), 4).Add(packet); };
+  for (zelvo::ByteReader in(packets); in.Left() > 0;) {
+    const ByteString packet = ByteString().Add(in.Take(in.U32Le()));
+    change(packet, in.Left() == 0, send);
+  }
+  FrontEnd before(kFormatRtp), after(kFormatRtp);
+  before.Push(Session({.system_format = 4, .video_codec = sent.codec}, sent.packets));
+  after.Push(Session({.system_format = 4, .video_codec = sent.codec}).Add(changed));
+  EXPECT_EQ(after.Frames(), before.Frames());
+}
+
 // The packet that tells of the next frame is read twice, also when it holds the first piece of a unit.
 TEST_P(RtpVideo, NeedsNoMarkerButTheLast) {
-  const Sent& sent = GetParam();
-  ByteString packets = writers::ReadFile(kData + sent.packets);
-  for (zelvo::ByteReader in(packets); in.Left() > 0;) {
-    const uint32_t length = in.U32Le();
-    if (length < in.Left()) packets[in.Position() + 1] &= 0x7F;
-    in.Skip(length);
-  }
-  FrontEnd marked(kFormatRtp), unmarked(kFormatRtp);
-  marked.Push(Session({.system_format = 4, .video_codec = sent.codec}, sent.packets));
-  unmarked.Push(Session({.system_format = 4, .video_codec = sent.codec}).Add(packets));
-  EXPECT_EQ(unmarked.Frames(), marked.Frames());
+  ExpectTheSameFrames(GetParam(), [](ByteString packet, bool last, auto send) {
+    if (!last) packet[1] &= 0x7F;
+    send(packet);
+  });
 }
 
 TEST_P(RtpVideo, TakesPaddingOff) {
-  const Sent& sent = GetParam();
-  ByteString padded;
-  const ByteString packets = writers::ReadFile(kData + sent.packets);
-  for (zelvo::ByteReader in(packets); in.Left() > 0;) {
-    ByteString packet;
-    packet.Add(in.Take(in.U32Le()));
+  ExpectTheSameFrames(GetParam(), [](ByteString packet, bool, auto send) {
     packet[0] |= 0x20;
     packet.insert(packet.end(), {0, 0, 3});
-    padded.Little(packet.size(), 4).Add(packet);
-  }
-  FrontEnd plain(kFormatRtp), front(kFormatRtp);
-  plain.Push(Session({.system_format = 4, .video_codec = sent.codec}, sent.packets));
-  front.Push(Session({.system_format = 4, .video_codec = sent.codec}).Add(padded));
-  EXPECT_EQ(front.Frames(), plain.Frames());
+    send(packet);
+  });
 }
 
 TEST_P(RtpVideo, PassesOverAPacketThatComesTwice) {
-  const Sent& sent = GetParam();
-  const ByteString packets = writers::ReadFile(kData + sent.packets);
-  ByteString doubled;
-  for (zelvo::ByteReader in(packets); in.Left() > 0;) {
-    const uint32_t length = in.U32Le();
-    const ByteString packet = ByteString().Little(length, 4).Add(in.Take(length));
-    doubled.Add(packet).Add(packet);
-  }
-  FrontEnd once(kFormatRtp), twice(kFormatRtp);
-  once.Push(Session({.system_format = 4, .video_codec = sent.codec}, sent.packets));
-  twice.Push(Session({.system_format = 4, .video_codec = sent.codec}).Add(doubled));
-  EXPECT_EQ(twice.Frames(), once.Frames());
+  ExpectTheSameFrames(GetParam(), [](const ByteString& packet, bool, auto send) {
+    send(packet);
+    send(packet);
+  });
 }
 
 INSTANTIATE_TEST_SUITE_P(Ffmpeg, RtpVideo,
