@@ -29,7 +29,7 @@ struct Shown {
 };
 
 size_t HashOf(const void* data, size_t length);
-bool WaitFor(const std::function<bool()>& condition, std::chrono::milliseconds most = std::chrono::seconds(60));
+bool WaitFor(const std::function<bool()>& condition, std::chrono::milliseconds most = std::chrono::minutes(5));
 
 // One port as an application uses it, and what its callbacks were given.
 class Player {

@@ -12,12 +12,6 @@
 #include <string>
 #include <vector>
 
-// The driver loses the server's answer about a window that has gone. Its calls carry no names, so that only the library
-// that allocated the answer can be told to the leak checker.
-extern "C" [[gnu::used, gnu::visibility("default")]] inline const char* __lsan_default_suppressions() {
-  return "leak:libxcb.so";
-}
-
 // An X server of our own for as long as the object lives, and what an application and its user do there.
 class VirtualScreen {
  public:
