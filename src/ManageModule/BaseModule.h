@@ -17,6 +17,8 @@ struct IPlayerServices {
   // The handle that callbacks get.
   virtual void* GetPlayHandle() = 0;
   virtual bool IsLive() const { return false; }
+  // A live stream goes on while its view stands still: what finds no room is left out.
+  virtual bool IsFlooded() const { return false; }
   // The video renderer found another frame interval in the stream.
   virtual uint32_t SetTimePerFrame(uint32_t ms) = 0;
   // A decode module asks for another engine (0 software, 1 hardware) for the whole player.

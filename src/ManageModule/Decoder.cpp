@@ -43,6 +43,11 @@ constexpr WordChange kWordChange[] = {
 
 }  // namespace
 
+uint32_t DecoderSettings::DecodeTypeOf(uint32_t of) const {
+  const bool is_video = of == kChannelVideo || of == kChannelSubVideo;
+  return channel[of].decode_type & ~(postpones && is_video ? kFrameChoice : 0);
+}
+
 uint32_t CDecoderInput::InputData(uint8_t* data, uint32_t length, void* info) {
   return owner_->InputFrame(GetPinProp().type, GetOutputIndex(), data, length, info);
 }
@@ -63,7 +68,7 @@ CDecoder::ModulePtr CDecoder::GetProxy(uint32_t codec, uint32_t channel) {
       [&](IDecoder& made, const DecoderSettings& kept) {
         if (kind == CodecKind::kPrivate) return;
         const DecoderSettings::Channel& own = kept.channel[channel];
-        made.SetDecodeType(own.decode_type);
+        made.SetDecodeType(kept.DecodeTypeOf(channel));
         if (kind != CodecKind::kVideo) return;
         made.SetPlaySpeed(own.play_speed);
         made.SetDecodeWindow(kept.window);
@@ -86,6 +91,7 @@ uint32_t CDecoder::Close() {
 
 uint32_t CDecoder::InputFrame(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info) {
   if (channel == kChannelVideo && info) static_cast<VIDEO_DEC_PARA*>(info)->frame.arrived = arrival_;
+  if (channel == kChannelAudio && Kept([](const DecoderSettings& kept) { return kept.postpones; })) return MP_OK;
   return interleaver_.Hold(channel, codec, data, length, info) ? uint32_t{MP_OK}
                                                                : Decode(codec, channel, data, length, info);
 }
@@ -93,7 +99,21 @@ uint32_t CDecoder::InputFrame(uint32_t codec, uint32_t channel, uint8_t* data, u
 // Sound leaves its decoder before the next frame is read.
 uint32_t CDecoder::DoOutput(int index, uint8_t* data, uint32_t length, void* info) {
   if (index == int{kChannelAudio} && info) static_cast<_WAVE_INFO_TAG*>(info)->arrived = arrival_;
-  return CModuleStage::DoOutput(index, data, length, info);
+  const uint32_t result = CModuleStage::DoOutput(index, data, length, info);
+  return result == MP_E_NO_ROOM && player_ && player_->IsFlooded() ? uint32_t{MP_OK} : result;
+}
+
+bool CDecoder::Postpone(bool on) {
+  if (Kept([](const DecoderSettings& kept) { return kept.postpones; }) == on) return false;
+  for (const uint32_t channel : {kChannelVideo, kChannelSubVideo}) {
+    uint32_t word = 0;
+    const ModulePtr module = Keep(channel, [&](DecoderSettings& kept) {
+      kept.postpones = on;
+      word = kept.DecodeTypeOf(channel);
+    });
+    if (module) module->SetDecodeType(word);
+  }
+  return !on;
 }
 
 uint32_t CDecoder::PushHeldFrame() {
@@ -207,7 +227,8 @@ uint32_t CDecoder::SetDecodeType(_MP_DECODE_TYPE_ type, uint32_t channel) {
   uint32_t word = 0;
   const ModulePtr module = Keep(channel, [&](DecoderSettings& kept) {
     uint32_t& own = kept.channel[channel].decode_type;
-    own = word = (own & ~kWordChange[type].clear) | kWordChange[type].set;
+    own = (own & ~kWordChange[type].clear) | kWordChange[type].set;
+    word = kept.DecodeTypeOf(channel);
   });
   return module ? module->SetDecodeType(word) : MP_OK;
 }

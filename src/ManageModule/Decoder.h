@@ -17,8 +17,11 @@ struct DecoderSettings {
   };
 
   std::array<Channel, kStageChannels> channel;
+  bool postpones = false;
   uint32_t engine = 0;  // 0 software, 1 hardware
   void* window = nullptr;
+
+  uint32_t DecodeTypeOf(uint32_t of) const;
 };
 
 class CDecoderInput final : public CBaseInput {
@@ -51,6 +54,9 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   uint32_t InputFrame(uint32_t codec, uint32_t channel, uint8_t* data, uint32_t length, void* info);
   // When the frames that follow came, for those that show and play them.
   void SetArrival(int64_t time) { arrival_ = time; }
+  // on: what comes isn't wanted now. Pictures are kept undecoded as long as later ones refer to them, and decoded with
+  // the next one that is wanted. True when they are wanted again.
+  bool Postpone(bool on);
   Interleaver& GetInterleaver() { return interleaver_; }
   // Decodes the next frame that the interleaver holds.
   uint32_t PushHeldFrame();

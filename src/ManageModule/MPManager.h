@@ -197,10 +197,14 @@ class CMPManager {
   bool IsLive() const { return !state_.is_file && state_.stream_mode == 0; }
   bool IsFileLike() const { return !state_.is_file && state_.stream_mode == 1; }
   bool IsReverse() const;  // also while paused or stepping in reverse play
+  // A live view, paused or stepping. Its stream goes on.
+  bool StandsStill() const;
+  bool IsFlooded() const { return state_.is_flooded && StandsStill(); }
   uint32_t SystemFormat();
   // MP4 and AVI files are read by their splitters.
   bool IsReadBySplitter();
   uint32_t Start();
+  void GoOn();
   void EndPlay();
   void SetStatus(MP_STATUS status);
   template <class Free>
@@ -215,6 +219,8 @@ class CMPManager {
   void MReadDataThread();
   void SurviveShortage(uint64_t seen);
   void ReadPass(uint64_t seen);
+  void Rest(uint32_t result, uint64_t seen);
+  void LeaveBehind(uint64_t seen);
   bool MayPush() const;
   bool IsLastFrameOnScreen();
   std::optional<uint32_t> ReadAndPush();
@@ -351,6 +357,8 @@ class CMPManager {
     Shared<bool> rebase = true;       // the next frame starts the display clock again
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
     LiveReserve reserve;
+    Shared<bool> is_flooded = false;  // more of a live stream came than can wait for a view that stands still
+    Shared<int64_t> shown_from = 0;   // ms; what came of a live stream before is only for newer pictures to refer to
 
     Shared<bool> moved = false;  // a stream goes on at another place than the picture on screen
 

@@ -91,6 +91,11 @@ int64_t CSource::GetArrival() {
   return arrival ? arrival : ZR_GetTickCount();
 }
 
+bool CSource::IsHalfFull() {
+  std::lock_guard lock(buffers_mutex_);
+  return buffers_[0] && buffers_[0]->GetAvailableBufSize() < buffers_[0]->GetCapacity() / 2;
+}
+
 uint32_t CSource::SetBufferValue(_MP_BUFFER_ kind, uint32_t value, uint32_t channel) {
   if (channel >= kStageChannels) return MP_E_PARAMETER;
   if (const ModulePtr module = ModuleAt(channel)) {

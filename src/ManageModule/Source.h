@@ -30,6 +30,7 @@ class CSource final : public CModuleStage<ISource, SourceSettings>, public ISour
 
   uint32_t GetMediaInfo(_MP_MEDIA_INFO_* info);
   uint32_t GetVideoResolution(uint32_t* width, uint32_t* height, uint32_t channel);
+  bool IsHalfFull();
   uint32_t SetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position);
   uint32_t GetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_& position);
 

@@ -94,6 +94,11 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   if (IsLive()) PaceLiveStream(data->data, data->length);
   if (at_end_ && IsFileLike()) GoOnBehindEnd();
   const uint32_t result = source_->InputData(data, to);
+  if (StandsStill() && (result == MP_E_NO_ROOM || source_->IsHalfFull())) {
+    state_.is_flooded = true;
+    decoder_->WakeVideo();
+    wakeup_.Notify();
+  }
   // The reading thread rests once everything was played.
   if (at_end_) wakeup_.Notify();
   return result;

@@ -15,6 +15,11 @@ bool CMPManager::IsReverse() const {
   return status == MP_STATUS_REVERSE || (status != MP_STATUS_PLAY && previous_status_ == MP_STATUS_REVERSE);
 }
 
+bool CMPManager::StandsStill() const {
+  const MP_STATUS status = state_.status;
+  return IsLive() && !IsReverse() && (status == MP_STATUS_PAUSE || status == MP_STATUS_STEP_FORWARD);
+}
+
 void CMPManager::SetStatus(MP_STATUS status) {
   state_.status = status;
   wakeup_.Notify();
@@ -58,7 +63,7 @@ uint32_t CMPManager::Play() {
     case MP_STATUS_STEP_FORWARD:
     case MP_STATUS_STEP_BACK:
       if (previous_status_ == MP_STATUS_REVERSE) return BackPlayToPlay();
-      state_.rebase = true;
+      GoOn();
       SetPlaySpeed(1);
       MuteIfOn(false);
       SetStatus(MP_STATUS_PLAY);
@@ -93,6 +98,14 @@ uint32_t CMPManager::Start() {
   return result;
 }
 
+// A live view goes on with the newest pictures: those before serve only as references.
+void CMPManager::GoOn() {
+  constexpr int64_t kNew = 1000;  // ms
+  state_.rebase = true;
+  state_.is_flooded = false;
+  state_.shown_from = ZR_GetTickCount() - kNew;
+}
+
 uint32_t CMPManager::Pause() {
   FinishStop();
   const MP_STATUS status = state_.status;
@@ -110,7 +123,7 @@ uint32_t CMPManager::Resume() {
   RestartGroup();
   const MP_STATUS previous = previous_status_;
   if (state_.speed == 1 && previous == MP_STATUS_PLAY) MuteIfOn(false);
-  state_.rebase = true;
+  GoOn();
   if (previous == MP_STATUS_PLAY || previous == MP_STATUS_REVERSE) SetStatus(previous);
   return MP_OK;
 }

@@ -17,6 +17,10 @@ bool IsEnd(uint32_t result) {
   return result == MP_E_END_OF_DATA || result == MP_E_DATA_USED_UP;
 }
 
+bool IsPending(uint32_t result) {
+  return result == MP_E_VIDEO_PENDING || result == MP_E_SOUND_PENDING || result == MP_E_PRIVATE_PENDING;
+}
+
 // What the next pass would only be told again.
 bool IsRefusal(uint32_t result) {
   switch (result) {
@@ -85,6 +89,7 @@ void CMPManager::SurviveShortage(uint64_t seen) {
 void CMPManager::ReadPass(uint64_t seen) {
   const uint32_t left = end_left_;
   const MP_STATUS status = state_.status;
+  if (IsFlooded() && push_holds_ == 0) return LeaveBehind(seen);
   if (status == MP_STATUS_PAUSE || push_holds_ > 0) return wakeup_.Sleep(kUntilChange, seen);
   if (status == MP_STATUS_STEP_BACK && previous_status_ != MP_STATUS_REVERSE && !IsLastFrameOnScreen()) {
     state_.last_result = MP_OK;
@@ -118,10 +123,29 @@ void CMPManager::ReadPass(uint64_t seen) {
   }
   if (result == MP_E_NO_MEMORY && starved_passes_ <= 1) decoder_->Tell(kReasonNoMemory, kChannelVideo);
   if (result == MP_OK) ++frames_pushed_;
-  // Damaged data is passed over quickly, but data that can never be split or decoded doesn't keep a processor busy.
-  fruitless_passes_ = result == MP_E_SPLIT || result == MP_E_ORDER ? fruitless_passes_ + 1 : 0;
-  if (result == MP_E_NEED_MORE_DATA || IsRefusal(result) || fruitless_passes_ % 64 == 63) wakeup_.Sleep(nap, seen);
+  Rest(result, seen);
   JudgePlayEnd(result, left);
+}
+
+// Damaged data is passed over quickly, but data that can never be split or decoded doesn't keep a processor busy.
+void CMPManager::Rest(uint32_t result, uint64_t seen) {
+  fruitless_passes_ = result == MP_E_SPLIT || result == MP_E_ORDER ? fruitless_passes_ + 1 : 0;
+  const bool rests = result == MP_E_NEED_MORE_DATA || IsRefusal(result) || fruitless_passes_ % 64 == 63;
+  if (rests) wakeup_.Sleep(state_.speed >= 8 ? 1 : 5, seen);
+}
+
+// Of a live stream whose view stands still: what waits makes room for what comes.
+void CMPManager::LeaveBehind(uint64_t seen) {
+  uint32_t result;
+  {
+    CMPLock source(source_lock_);
+    if (!MayPush()) return;
+    const WorkMark mark(this, WorkMark::kPushing);
+    result = ReadFrame();
+  }
+  if (result == MP_E_NEED_MORE_DATA || IsEnd(result)) state_.is_flooded = false;
+  if (IsPending(result)) state_.last_result = result;
+  Rest(result, seen);
 }
 
 bool CMPManager::MayPush() const {
@@ -171,7 +195,14 @@ uint32_t CMPManager::ReadSource() {
 uint32_t CMPManager::ReadFrame() {
   uint32_t result = ReadSource();
   if (!state_.is_file && result == MP_OK) splitter_->InputDataToList();
-  if (IsLive()) decoder_->SetArrival(source_->GetArrival());
+  const bool is_dry = IsEnd(result) || result == MP_E_NEED_MORE_DATA;
+  bool is_wanted_again = false;
+  if (IsLive()) {
+    const int64_t arrival = source_->GetArrival();
+    decoder_->SetArrival(arrival);
+    const bool is_old = arrival < state_.shown_from && !is_dry && !IsReverse();
+    is_wanted_again = decoder_->Postpone(IsFlooded() || is_old);
+  }
   state_.sound_start = splitter_->SoundStart();
   decoder_->GetInterleaver().SetSoundStart(state_.sound_start);
 
@@ -190,8 +221,10 @@ uint32_t CMPManager::ReadFrame() {
   if (IsEnd(result)) {
     const uint32_t last = output(&CSplitter::OutPutLastFrame);
     if (last == MP_E_NO_MEMORY && starved_passes_ == 0) decoder_->Tell(kReasonNoMemory, kChannelVideo);
-    if (last == MP_E_VIDEO_PENDING || last == MP_E_SOUND_PENDING || last == MP_E_PRIVATE_PENDING) result = last;
+    if (IsPending(last)) result = last;
   }
+  // The next picture may be a long time coming.
+  if (is_wanted_again && is_dry) decoder_->PushRemainData(kChannelVideo);
   return result;
 }
 

@@ -191,7 +191,8 @@ class Viewer {
       if (counts(pictures[is].sent)) delays.push_back(seen.at - pictures[is].sent);
     }
     const auto wanted = std::ranges::count_if(pictures, counts, &LiveCamera::Picture::sent);
-    if (std::ssize(delays) < wanted * 97 / 100 || std::ranges::any_of(refused_, counts)) return length_;
+    const bool is_refused = std::ranges::any_of(refused_, [](int time) { return time >= kEvent + kFound; });
+    if (std::ssize(delays) < wanted * 97 / 100 || is_refused) return length_;
     std::ranges::sort(delays);
     return delays[delays.size() * 99 / 100];
   }
@@ -229,6 +230,7 @@ TEST(LiveView, TimedFindsBackWhateverHappens) {
       {.name = "clock set back", .format = kFormatRtp, .leap = -5000},
       {.name = "a short pause", .format = kFormatProgramStream, .pause = 3000},
       {.name = "a long pause", .format = kFormatOwn, .pause = 15000},
+      {.name = "a long pause, RTP", .format = kFormatRtp, .pause = 15000},
       {.name = "an application that is slow now and then", .format = kFormatRtp, .late = 55},
       {.name = "30 pictures stamped as 25", .format = kFormatTransportStream, .interval = 1000 / 30.0},
   };

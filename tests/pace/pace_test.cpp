@@ -67,7 +67,9 @@ class Pace : public SoundFile {
     ByteString bytes = HeaderFor(".ps");
     if (feed != Feed::kFile) {
       ASSERT_TRUE(Zelvo_SetStreamOpenMode(player.Port(), feed != Feed::kLive));
-      ASSERT_TRUE(Zelvo_OpenStream(player.Port(), bytes.data(), kMediaHeaderSize, 1 << 20));
+      // So small that two seconds of a pause leave data behind.
+      const unsigned buffer = feed == Feed::kLive ? 51200 : 1 << 20;
+      ASSERT_TRUE(Zelvo_OpenStream(player.Port(), bytes.data(), kMediaHeaderSize, buffer));
       return;
     }
     for (const ByteString& piece : pieces) bytes.Add(piece);

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "tests/player/Camera.h"
+#include "tests/player/Clips.h"
 #include "tests/player/KnownRecording.h"
 #include "tests/support/Measure.h"
 #include "tests/writers/Cipher.h"
@@ -67,13 +68,13 @@ TEST(Answers, PausedFilesAnswerAtOnce) {
 }
 
 // The longest call, in ms.
-void PushWhilePaused(const std::string& name, unsigned mode, double& ms) {
+void PushWhilePaused(const std::string& name, double& ms) {
   constexpr unsigned kBuffer = 100000;
   const ByteString stream = ReadRecording(name);
   const ByteString header = HeaderFor(name);
   Player player;
   const int port = player.Port();
-  Zelvo_SetStreamOpenMode(port, mode);
+  Zelvo_SetStreamOpenMode(port, ZELVO_STREAM_LIKE_FILE);
   ASSERT_TRUE(Zelvo_OpenStream(port, header.data(), kMediaHeaderSize, kBuffer));
   player.Watch();
   ASSERT_TRUE(Zelvo_Play(port, nullptr));
@@ -104,11 +105,69 @@ void PushWhilePaused(const std::string& name, unsigned mode, double& ms) {
 }
 
 TEST(Answers, PausedStreamsTakeDataUntilTheyAreFull) {
-  for (const unsigned mode : {0u, 1u}) {
-    for (const std::string name : {"plain.own", "reordered.ps", "reordered.ts"}) {
-      SCOPED_TRACE(name + ", mode " + std::to_string(mode));
-      EXPECT_TRUE(KeepsBelow(200, [&](double& ms) { PushWhilePaused(name, mode, ms); }));
-    }
+  for (const std::string name : {"plain.own", "reordered.ps", "reordered.ts"}) {
+    SCOPED_TRACE(name);
+    EXPECT_TRUE(KeepsBelow(200, [&](double& ms) { PushWhilePaused(name, ms); }));
+  }
+}
+
+// A live view that stands still while its camera sends several times what the player has room for. The longest that
+// data was refused, or that the newest picture took to come, in ms.
+void LeaveStanding(Clip::Container container, bool steps, double& ms) {
+  constexpr size_t kWholeGroups = 48;
+  Video video{writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264"), kWidth, kHeight};
+  video.frames.resize(kWholeGroups);
+  for (size_t i = 0; i < 12 * kWholeGroups; ++i) {
+    video.frames.push_back(video.frames[i]);
+    video.frames.back().place += kWholeGroups;
+  }
+  const Camera camera = Camera::Of(video, Camera::kRtp);
+  const ByteString stream = container == Clip::kRtp ? camera.Header() : RecordedIn(container, video);
+  std::vector<ByteString> pieces;
+  if (container == Clip::kRtp) pieces = camera.Pieces();
+  for (size_t at = kMediaHeaderSize; at < stream.size(); at += pieces.back().size()) {
+    pieces.emplace_back().Add(std::span(stream).subspan(at, std::min<size_t>(1000, stream.size() - at)));
+  }
+
+  Player player;
+  const int port = player.Port();
+  ASSERT_TRUE(Zelvo_OpenStream(port, stream.data(), kMediaHeaderSize, 51200));
+  std::atomic<int> faults = 0;
+  const auto count = [](int, RunTimeInfo*, void* user) { ++*static_cast<std::atomic<int>*>(user); };
+  Zelvo_SetRunTimeInfoCallBackEx(port, 2, count, &faults);
+  player.Watch();
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  Stopwatch timed;
+  for (size_t i = 0; i < pieces.size(); ++i) {
+    const auto push = [&] {
+      return Zelvo_InputData(port, pieces[i].data(), static_cast<unsigned>(pieces[i].size())) == 1;
+    };
+    ASSERT_TRUE(timed([&] { return WaitFor(push, std::chrono::seconds(5)); }));
+    if (i != pieces.size() / 20) continue;
+    ASSERT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
+    ASSERT_TRUE(steps ? Zelvo_OneByOne(port) : Zelvo_Pause(port, 1));
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(1200));  // until nothing is new any more
+  player.TakeShown();
+  ASSERT_TRUE(steps ? Zelvo_Play(port, nullptr) : Zelvo_Pause(port, 0));
+  // That the last one is whole may show only when more comes.
+  const int newest = (static_cast<int>(video.frames.size()) - 2) * 40;
+  ASSERT_TRUE(timed([&] { return WaitFor([&] { return Zelvo_GetPlayedTimeEx(port) > newest - 20; }); }));
+
+  const std::vector<uint32_t> expected = ExpectedPictures("plain");
+  for (const Shown& picture : player.TakeShown()) {
+    EXPECT_EQ(picture.checksum, expected[(picture.time + 20) / 40 % kWholeGroups]);  // some formats round times
+  }
+  EXPECT_EQ(faults, 0);
+  ms = timed.Longest();
+}
+
+TEST(Answers, PausedLiveStreamsTakeEverythingAndGoOnWithTheNewest) {
+  using enum Clip::Container;
+  for (const auto& [container, steps] :
+       {std::pair(kOwn, false), {kProgram, false}, {kTransport, false}, {kRtp, false}, {kProgram, true}}) {
+    SCOPED_TRACE(std::to_string(container) + (steps ? ", stepping" : ""));
+    EXPECT_TRUE(KeepsBelow(500, [&](double& ms) { LeaveStanding(container, steps, ms); }));
   }
 }
 
