@@ -117,29 +117,70 @@ TEST(VideoDecoder, GivesPulledPicturesToTheCaller) {
   }
 }
 
+// A bare stream of tests/data/clips, as a splitter gives it.
+struct BareClip {
+  std::vector<H264File::Frame> frames;
+  std::vector<uint32_t> checksums;
+
+  BareClip(const std::string& name, uint32_t width, uint32_t height) {
+    const std::string path = TEST_DATA_DIR "/clips/" + name;
+    for (const writers::ElementaryFrame& frame : writers::ReadElementaryStream(path)) {
+      VIDEO_DEC_PARA& record = frames.emplace_back(H264File::Frame{frame.data}).record;
+      record.frame_interval = 40;
+      record.frame.type = frame.type == 'I' ? kFrameI : frame.type == 'P' ? kFrameP : kFrameB;
+      record.frame.width = width;
+      record.frame.height = height;
+      record.frame.time_stamp = 40 * frame.place;
+    }
+    std::ifstream sums(path + ".sums");
+    checksums.assign(std::istream_iterator<uint32_t>(sums >> std::hex), {});
+  }
+};
+
 // Its headers leave open whether B pictures come, so a recording of it holds pictures back: also across the place
 // where its order counts begin anew.
 TEST(VideoDecoder, ShowsALivePictureAtOnceWhileNothingTellsOfBPictures) {
-  const auto frames = writers::ReadElementaryStream(TEST_DATA_DIR "/clips/resets.264");
-  std::ifstream sums(TEST_DATA_DIR "/clips/resets.264.sums");
-  const std::vector<uint32_t> expected(std::istream_iterator<uint32_t>(sums >> std::hex), {});
   for (const bool live : {true, false}) {
+    BareClip clip("resets.264", 96, 64);
     RecordingStage stage;
     stage.live = live;
     const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
-    for (const writers::ElementaryFrame& frame : frames) {
-      H264File::Frame pushed = {frame.data};
-      pushed.record.frame_interval = 40;
-      RENDER_PARA& description = pushed.record.frame;
-      description.type = frame.type == 'I' ? kFrameI : kFrameP;
-      description.width = 96;
-      description.height = 64;
-      description.time_stamp = 40 * frame.place;
-      ASSERT_EQ(Push(*decoder, pushed), MP_OK);
-      EXPECT_EQ(stage.Outputs().size() == frame.place + 1, live) << frame.place;
+    for (size_t i = 0; i < clip.frames.size(); ++i) {
+      ASSERT_EQ(Push(*decoder, clip.frames[i]), MP_OK);
+      EXPECT_EQ(stage.Outputs().size() == i + 1, live) << i;
     }
     Finish(*decoder);
-    EXPECT_EQ(Checksums(stage.Outputs()), expected);
+    EXPECT_EQ(Checksums(stage.Outputs()), clip.checksums);
+  }
+}
+
+// The group that is passed over ends with a reference of the pictures that lead the next key frame.
+TEST(VideoDecoder, ShowsOnlyRightPicturesWhenVideoIsWantedAgain) {
+  constexpr size_t kUnwanted = 4;
+  const std::pair<const char*, uint32_t> clips[] = {
+      {"open.264", kCodecH264}, {"open.265", kCodecHevc}, {"open.m2v", kCodecMpeg2}, {"open.m4v", kCodecMpeg4}};
+  for (const auto& [name, codec] : clips) {
+    SCOPED_TRACE(name);
+    BareClip clip(name, 176, 144);
+    const auto is_key = [](const auto& frame) { return frame.record.frame.type == kFrameI; };
+    const auto key = std::find_if(clip.frames.begin() + 1, clip.frames.end(), is_key);
+    for (const auto wanted : {key, key + 1}) {
+      RecordingStage stage;
+      const auto decoder = CreateDecoder(&stage, codec, 0, 7);
+      for (auto frame = clip.frames.begin(); frame != clip.frames.end(); ++frame) {
+        if (frame == clip.frames.begin() + kUnwanted) decoder->SetDecodeType(0x2);
+        if (frame == wanted) decoder->SetDecodeType(0x3);
+        H264File::Frame pushed = *frame;
+        Push(*decoder, pushed);
+      }
+      Finish(*decoder);
+      const auto outputs = stage.Outputs();
+      for (const auto& output : outputs) {
+        const uint32_t picture = output.description.time_stamp / 40;
+        EXPECT_EQ(Checksum(output.data), clip.checksums[picture]) << picture;
+      }
+      EXPECT_EQ(Checksum(outputs.back().data), clip.checksums.back());
+    }
   }
 }
 

@@ -7,8 +7,9 @@
 
 bool PostponedFrames::Add(std::span<const uint8_t> data, const VIDEO_DEC_PARA& record) try {
   constexpr size_t kMost = 8 << 20;
+  bool goes_on = true;
   if (record.frame.type == kFrameI) {
-    Take();
+    goes_on = Take().empty();
   } else if (record.frame.smart_frame_type == kSmartReferenceP) {
     // It needs the key frame alone, which the codec has unless it waits here.
     const bool has_key = !frames_.empty() && frames_[0].record.frame.type == kFrameI;
@@ -21,7 +22,7 @@ bool PostponedFrames::Add(std::span<const uint8_t> data, const VIDEO_DEC_PARA& r
     return is_complete_ = false;
   }
   frames_.push_back({{data.begin(), data.end()}, record});
-  return true;
+  return goes_on;
 } catch (const std::bad_alloc&) {
   frames_ = {};
   return is_complete_ = false;

@@ -9,7 +9,7 @@
 // it is wanted again.
 class PostponedFrames {
  public:
-  // False: what it refers to is missing, or the group has become too large.
+  // False: some are left out, and decoding has to begin anew with a key frame.
   bool Add(std::span<const uint8_t> data, const VIDEO_DEC_PARA& record);
   std::vector<LeadingFrames::Frame> Take();
 
