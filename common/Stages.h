@@ -60,6 +60,8 @@ struct IDecoderStage : virtual IModule {
   virtual void* GetPlayHandle() = 0;
   // Pictures are shown as they come.
   virtual bool IsLive() const { return false; }
+  // Somebody sees the pictures that are shown.
+  virtual bool HasViewer() const { return true; }
   // Moves the whole player to another decode engine (0 software, 1 hardware).
   virtual uint32_t SwitchDecodeEngine(uint32_t engine) = 0;
 };

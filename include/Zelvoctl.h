@@ -542,7 +542,8 @@ ZELVO_API int Zelvo_SetDisplayInnerCB(int port, ZelvoDisplayInnerCB function, vo
 
 /* On the thread that decodes: every picture in the order of display and, while the port's sound is on, every sound
  * frame; ahead of their time by what the buffers hold. Not the picture of a seek or a step back. The window and the
- * loudspeaker get nothing meanwhile, but the player keeps its pace. */
+ * loudspeaker get nothing meanwhile, but the player keeps its pace. What the function writes to a picture may show in
+ * snapshots. */
 typedef void (*ZelvoDecCB)(int port, char* buffer, int size, FRAME_INFO* frame, void* user, int reserved);
 ZELVO_API int Zelvo_SetDecCallBack(int port, ZelvoDecCB function);
 ZELVO_API int Zelvo_SetDecCallBackMend(int port, ZelvoDecCB function, void* user);

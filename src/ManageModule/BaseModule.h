@@ -19,6 +19,8 @@ struct IPlayerServices {
   virtual bool IsLive() const { return false; }
   // A live stream goes on while its view stands still: what finds no room is left out.
   virtual bool IsFlooded() const { return false; }
+  // A window, a display callback or a fisheye view.
+  virtual bool HasViewer() const { return true; }
   // The video renderer found another frame interval in the stream.
   virtual uint32_t SetTimePerFrame(uint32_t ms) = 0;
   // A decode module asks for another engine (0 software, 1 hardware) for the whole player.

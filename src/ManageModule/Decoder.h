@@ -105,6 +105,7 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   CBaseOutput* GetOutput(int index) override { return PinAt(outputs_, index); }
   void* GetPlayHandle() override { return player_ ? player_->GetPlayHandle() : nullptr; }
   bool IsLive() const override { return player_ && player_->IsLive(); }
+  bool HasViewer() const override { return !player_ || player_->HasViewer(); }
   uint32_t SwitchDecodeEngine(uint32_t engine) override;
   uint32_t DoOutput(int index, uint8_t* data, uint32_t length, void* info) override;
 

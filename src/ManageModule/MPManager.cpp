@@ -17,6 +17,7 @@ class CMPManager::Services final : public IPlayerServices {
   void* GetPlayHandle() override { return &player_; }
   bool IsLive() const override { return player_.IsLive(); }
   bool IsFlooded() const override { return player_.IsFlooded(); }
+  bool HasViewer() const override { return player_.renderer_->GetNeedDisplay(kChannelVideo) != 0; }
   uint32_t SetTimePerFrame(uint32_t ms) override { return player_.SetTimePerFrame(ms); }
   uint32_t SwitchDecodeEngine(uint32_t engine) override { return player_.SwitchDecodeEngine(engine); }
   uint32_t ReturnVsubSurfaceFlag(uint32_t flag) override { return player_.ReturnVsubSurfaceFlag(flag); }

@@ -81,6 +81,7 @@ void Player::OnFrame(int, char* buffer, int size, FRAME_INFO* frame, void* user,
   }
   const Picture picture{writers::SumOf(data).checksum, HashOf(data.data(), data.size()),
                         player.with_bitmaps_ ? BitmapOf(buffer, size, *frame) : 0, frame->time_stamp};
+  std::fill_n(buffer, size, '\x55');  // no later picture refers to it, and others that see it have their own
   std::lock_guard lock(player.mutex_);
   player.pictures_.push_back(picture);
 }

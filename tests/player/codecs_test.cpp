@@ -153,6 +153,21 @@ TEST_P(Codecs, EveryPictureIsShownAtAnySpeed) {
   EXPECT_EQ(shown, expected);
 }
 
+// The decode callback overwrites every picture.
+TEST_P(Codecs, EveryPictureIsShownAsItWasDecoded) {
+  const Clip& clip = GetParam();
+  const writers::TemporaryFile file(clip.In(kProgram));
+  Player player;
+  ASSERT_TRUE(Zelvo_OpenFile(player.Port(), file.Path()));
+  ASSERT_TRUE(Zelvo_SetDisplayMode(player.Port(), 0));
+  player.Watch();
+  player.Collect(1, false);
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Checksums(), clip.Pictures());
+  EXPECT_EQ(ChecksumsOf(player.TakeShown()), clip.Pictures());
+}
+
 // The planes that the plainest of the display callbacks is given last.
 class LastPicture {
  public:

@@ -24,6 +24,7 @@ class RecordingStage : public IDecoderStage {
   std::vector<uint32_t> pins;  // the types given to the output pin
   bool sound = false;          // it comes with a record of its own
   bool live = false;
+  bool viewed = true;
   std::atomic<int> offered = 0;
 
   std::vector<Output> Outputs() {
@@ -55,6 +56,7 @@ class RecordingStage : public IDecoderStage {
   void SetNextModule(IModule*) override {}
   void* GetPlayHandle() override { return this; }
   bool IsLive() const override { return live; }
+  bool HasViewer() const override { return viewed; }
   uint32_t SwitchDecodeEngine(uint32_t engine) override { return switch_engine(engine); }
 
  private:

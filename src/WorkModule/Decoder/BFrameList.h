@@ -22,6 +22,7 @@ struct DecodedPicture {
   Reordering reordering;  // of its stream
   uint32_t run = 0;       // changes wherever decoding begins anew
   bool again = false;     // its frame was decoded before, in reverse play
+  bool told = false;      // the application has had it, the renderer hasn't
 };
 
 // Puts pictures into the order in which they are seen, by their order counts. It holds back as many as may still be

@@ -9,7 +9,7 @@ PictureSlot* FrameRing::Reserve(uint64_t* ticket) {
   PictureSlot& slot = At(submitted_++);
   if (!slot.picture.Data() && spare_count_ > 0) std::swap(slot.picture, spare_blocks_[--spare_count_]);
   slot.pictures = slot.next = slot.watermark_length = 0;
-  slot.placed = false;
+  slot.placed = slot.told = false;
   slot.surface = nullptr;
   return &slot;
 }

@@ -99,8 +99,14 @@ bool CZRVDecoder::OutputSlot(PictureSlot* slot) {
 }
 
 bool CZRVDecoder::HandOn(DecodedPicture& picture, uint8_t* data, RENDER_PARA description, bool has_own_block) {
-  // The application may take its time over a picture, and write to it, while the renderer shows its copy.
-  const bool gives_block = has_own_block && !decode_callback_;
+  // The application may take its time over a picture, and write to it. So the renderer gets a copy; but where nobody
+  // would see that, it gets the picture itself when the application is done.
+  if (has_own_block && !picture.told && decode_callback_ && owner_ && !owner_->HasViewer()) {
+    picture.told = true;
+    DoDecodeCallback(data, picture.length, description, picture.frame_interval);
+    if (Interrupted()) return true;  // it is of the old place
+  }
+  const bool gives_block = has_own_block && (picture.told || !decode_callback_);
   description.block = gives_block ? &picture.picture : nullptr;
   const uint32_t result = Render(data, picture.length, &description);
   if (result == MP_E_NO_ROOM) return false;

@@ -159,6 +159,40 @@ TEST_F(ScriptedDecoder, OffersAPictureAgainUntilItIsTaken) {
   EXPECT_EQ(callbacks.frames, std::vector<uint32_t>{5});
 }
 
+// What somebody sees is a copy from before the application had the picture.
+TEST_F(ScriptedDecoder, OnlyAnUnviewedPictureGoesToTheRendererItself) {
+  for (const bool viewed : {true, false}) {
+    SCOPED_TRACE(viewed);
+    Make(kCodecMpeg4);
+    stage.viewed = viewed;
+    const size_t before = stage.Outputs().size();
+    Callbacks callbacks;
+    decoder->RegisterDecodeCB(Callbacks::Add, &callbacks);
+    stage.answer = [] { return uint32_t{MP_E_NO_ROOM}; };
+    Push(Record(kFrameI, 5));
+    decoder->DecodeFrame(nullptr, 0, nullptr);
+    EXPECT_EQ(callbacks.frames.size(), viewed ? 0u : 1u);
+    stage.answer = [] { return uint32_t{MP_OK}; };
+    decoder->DecodeFrame(nullptr, 0, nullptr);
+    Push(Record(kFrameP, 6));
+    EXPECT_EQ(callbacks.frames, (std::vector<uint32_t>{5, 6}));
+    const auto outputs = stage.Outputs();
+    ASSERT_EQ(outputs.size(), before + 2);
+    EXPECT_EQ(outputs[before].description.block == nullptr, viewed);
+    EXPECT_EQ(outputs[before + 1].description.block == nullptr, viewed);
+  }
+}
+
+TEST_F(ScriptedDecoder, APictureThatItsCallbackSeeksAwayFromIsNotShown) {
+  Make(kCodecMpeg4);
+  stage.viewed = false;
+  decoder->RegisterDecodeCB(
+      [](void*, const _MP_FRAME_INFO_*, void* user, int) { static_cast<IDecoder*>(user)->ResetDecode(); },
+      decoder.get());
+  Push(Record(kFrameI, 5));
+  EXPECT_TRUE(stage.Outputs().empty());
+}
+
 // Any other answer than "full" means that the picture is gone.
 TEST_F(ScriptedDecoder, GivesAPictureOnceWhenTheRendererFails) {
   Make(kCodecMpeg4);
