@@ -51,6 +51,7 @@ uint32_t GetSystemFormat(const char* path, IFileDemux::Header& its_header) {
 
 std::shared_ptr<IFileOpSource> AnalyzeFile(const char* path) {
   IFileDemux::Header header;
-  auto source = CreateFileOpSource(GetSystemFormat(path, header));
-  return source && source->OpenFile(path, header) == kFileOk ? source : nullptr;
+  const uint32_t format = GetSystemFormat(path, header);
+  auto source = CreateFileOpSource(format);
+  return source && source->OpenFile(path, format, header) == kFileOk ? source : nullptr;
 }

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
-uint32_t IFileOpSource::OpenFile(const char* path, std::span<const uint8_t> header) {
+#include "FileOperator/BlankRoom.h"
+
+uint32_t IFileOpSource::OpenFile(const char* path, uint32_t system_format, std::span<const uint8_t> header) {
   path_ = path;
   std::copy_n(header.begin(), header_.size(), header_.begin());
-  if (!file_.Open(path)) return kFileError;
+  if (!OpenRecording(path, system_format, &file_)) return kFileError;
   return GetFileInfo();
 }
 

@@ -25,7 +25,7 @@ class IFileOpSource : public std::enable_shared_from_this<IFileOpSource> {
   IFileOpSource& operator=(const IFileOpSource&) = delete;
 
   // header: the 40 bytes of the file's media header.
-  uint32_t OpenFile(const char* path, std::span<const uint8_t> header);
+  uint32_t OpenFile(const char* path, uint32_t system_format, std::span<const uint8_t> header);
   // Ends the walk. Waits for it, unless it is the walk's thread that asks.
   void Close();
 

@@ -25,6 +25,8 @@ class InputFile {
   void Close();
   // As it was when the file was opened.
   uint64_t Size() const { return size_; }
+  // For a file of which only the beginning counts. What lies behind can still be read.
+  void EndAt(uint64_t size) { size_ = size; }
   // Bytes read, fewer than out holds at the end of the file and after a failure.
   size_t ReadAt(uint64_t position, std::span<uint8_t> out) const;
 

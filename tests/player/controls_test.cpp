@@ -146,22 +146,28 @@ TEST(Controls, SeeksFindTheirWayInAFileOfKeyFrames) {
   }
 }
 
-// Without an index they land anywhere, mostly within a frame.
+// Without an index they land anywhere, mostly within a frame, but not in room that was reserved behind the recording.
 TEST(Controls, SeeksWithoutAnIndexShowTheNextKeyFrame) {
-  Player player;
-  const int port = player.Port();
-  ASSERT_TRUE(Zelvo_OpenFile(port, TEST_DATA_DIR "/player/open.ts"));
-  player.Watch();
-  ASSERT_TRUE(Zelvo_Play(port, nullptr));
-  ASSERT_TRUE(Zelvo_Pause(port, 1));
-  constexpr uint32_t kGroup = 480;  // ms
-  // The key frames lie at 1, 19, 41, 65 and 87 % of the file.
-  for (const auto& [ratio, group] : {std::pair(0.05f, 1u), {0.5f, 3}, {0.15f, 1}, {0.4f, 2}, {0.65f, 4}, {0.45f, 3}}) {
-    player.TakeShown();
-    EXPECT_TRUE(Zelvo_SetPlayPos(port, ratio));
-    const std::vector<Shown> shown = player.TakeShown();
-    ASSERT_EQ(shown.size(), 1u) << ratio;
-    EXPECT_EQ(shown[0].time, group * kGroup) << ratio;
+  const writers::ByteString bytes = ReadRecording("open.ts");
+  for (const uint64_t room : {0, 1 << 30}) {
+    SCOPED_TRACE(room);
+    const writers::TemporaryFile file({writers::ByteString(bytes).Fill(0, 1), bytes.size(), room});
+    Player player;
+    const int port = player.Port();
+    ASSERT_TRUE(Zelvo_OpenFile(port, file.Path()));
+    player.Watch();
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
+    ASSERT_TRUE(Zelvo_Pause(port, 1));
+    constexpr uint32_t kGroup = 480;  // ms
+    // The key frames lie at 1, 19, 41, 65 and 87 % of the file.
+    for (const auto& [ratio, group] :
+         {std::pair(0.05f, 1u), {0.5f, 3}, {0.15f, 1}, {0.4f, 2}, {0.65f, 4}, {0.45f, 3}}) {
+      player.TakeShown();
+      EXPECT_TRUE(Zelvo_SetPlayPos(port, ratio));
+      const std::vector<Shown> shown = player.TakeShown();
+      ASSERT_EQ(shown.size(), 1u) << ratio;
+      EXPECT_EQ(shown[0].time, group * kGroup) << ratio;
+    }
   }
 }
 

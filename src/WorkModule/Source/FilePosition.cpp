@@ -145,8 +145,8 @@ uint32_t CFileSource::GetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_& position) {
   if (!file_) return MP_E_ORDER;
   if (type == MP_POS_TIME || type == MP_POS_FRAME) return MP_E_NOT_SUPPORTED;
   if (type != MP_POS_RATIO) return MP_E_PARAMETER;
-  const int64_t at = ZR_Seek(file_, 0, kSeekCurrent);
-  position.ratio = file_size_ ? static_cast<float>(static_cast<double>(at) / static_cast<double>(file_size_)) : 0.0f;
+  const auto at = static_cast<double>(ZR_Seek(file_, 0, kSeekCurrent));
+  position.ratio = file_size_ ? static_cast<float>(std::min(at / static_cast<double>(file_size_), 1.0)) : 0.0f;
   return MP_OK;
 }
 

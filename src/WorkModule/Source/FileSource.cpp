@@ -60,7 +60,6 @@ uint32_t CFileSource::OpenFile(const char* path, int* channels) {
     file_ = ZR_OpenFile(path, kOpenRead);
     if (!file_) return MP_E_END_OF_DATA;
     path_ = path;
-    file_size_ = static_cast<uint64_t>(std::max<int64_t>(ZR_GetFileSize(file_), 0));
     read = ZR_ReadFile(file_, static_cast<uint32_t>(header_.size()), header_.data());
   }
   if (const uint32_t result = read < header_.size() ? uint32_t{MP_E_NOT_SUPPORTED} : CheckFileInfoByFP()) {
@@ -121,6 +120,9 @@ uint32_t CFileSource::CheckFileInfoByFP() {
     info.audio_count = 0;
   }
   system_format_ = info.system_format;
+  zelvo::InputFile recording;
+  OpenRecording(path_.c_str(), system_format_, &recording);
+  file_size_ = recording.Size();
   data_start_ = info.data_start;
   is_smart_ = info.video_count && info.video[0] && (info.video[0]->flags & kSmartCoded);
   CopyFileInfo(info);
