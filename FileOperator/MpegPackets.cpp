@@ -10,13 +10,16 @@ bool IsTransportVideo(uint32_t codec) {
   return IsVideoCodec(codec) && codec != kCodecHevc && codec != kCodecSvac;
 }
 
-void MainVideo::Take(const _MPEG2_DEMUX_OUTPUT_& payload, Place place) {
-  if (!stream_key_ || payload.stream_id < stream_id_) {
-    Jump();
+void MainVideo::Take(const _MPEG2_DEMUX_OUTPUT_& payload, zelvo::FrameFinder::Place place) {
+  left_.reset();
+  if (payload.stream_key != stream_key_) {
+    if (stream_key_ && payload.stream_id > stream_id_) return;
+    if (payload.stream_id == stream_id_) left_ = std::move(finder_);
+    finder_ = {};
     stream_key_ = payload.stream_key;
     stream_id_ = payload.stream_id;
   }
-  if (payload.stream_key == stream_key_) Add(payload, place);
+  finder_.Add(payload, place);
 }
 
 MpegPackets::MpegPackets(const zelvo::InputFile& file, uint32_t system, uint64_t begin)
@@ -53,7 +56,7 @@ bool MpegPackets::Next(Packet* packet) {
     if (system_ == kMpeg2ProgramStream && !FindPacket()) return false;
     const auto data = buffer_.Data();
     MPEG2_DEMUX_PROCESS_PARAM process = {data.data(), static_cast<uint32_t>(data.size()), 0, nullptr,
-                                         std::exchange(jumped_, false)};
+                                         !data.empty() && std::exchange(jumped_, false)};
     MPEG2Demux_Process(&process, demux_);
     const size_t used = data.size() - process.remaining;
     const bool is_whole = system_ == kMpeg2ProgramStream || used >= kTransportPacket;

@@ -43,22 +43,36 @@ class MpegPackets {
   bool jumped_ = false;
 };
 
-constexpr uint64_t kTicksPerMs = 45;
+constexpr int64_t kTicksPerMs = 45;
 
-// For reading on from anywhere behind a key frame of that time.
-inline zelvo::StampClock ClockFrom(uint64_t key_ms) {
-  return zelvo::StampClock(static_cast<int64_t>(key_ms * kTicksPerMs));
+// Of what is shown before a recording's first key frame, where the clock turns between the two, it is negative.
+constexpr int64_t MsOf(int64_t ticks) {
+  return zelvo::FloorDivide(ticks, kTicksPerMs);
 }
 
-// The frames of a file's main video.
-class MainVideo : public zelvo::FrameFinder {
+// For reading on from anywhere behind a key frame of that time.
+inline zelvo::StampClock ClockFrom(int64_t key_ms) {
+  return zelvo::StampClock(key_ms * kTicksPerMs);
+}
+
+// The frames of a file's main video. It goes on elsewhere where recordings of several devices were joined, each with
+// pids of its own.
+class MainVideo {
  public:
+  using Frame = zelvo::FrameFinder::Frame;
+
   // Passes over the payloads of any other.
-  void Take(const _MPEG2_DEMUX_OUTPUT_& payload, Place place);
+  void Take(const _MPEG2_DEMUX_OUTPUT_& payload, zelvo::FrameFinder::Place place);
+  // As those of the finder.
+  bool Next(Frame* frame) { return (left_ && left_->Last(frame)) || finder_.Next(frame); }
+  bool Last(Frame* frame) { return finder_.Last(frame); }
+  void Jump() { finder_.Jump(); }
 
  private:
   std::optional<uint32_t> stream_key_;
   uint32_t stream_id_ = 0;
+  zelvo::FrameFinder finder_;
+  std::optional<zelvo::FrameFinder> left_;  // behind, with the last frame from there
 };
 
 // The video that is followed in transport streams.

@@ -147,7 +147,7 @@ std::span<Program> Listed(const Context& context) {
       static_cast<size_t>(std::ranges::find(context.programs, 0u, &Program::number) - context.programs.begin()));
 }
 
-bool HasTables(const Context& context, uint32_t pid) {
+inline bool HasTables(const Context& context, uint32_t pid) {
   return pid == 0 || std::ranges::find(Listed(context), pid, &Program::map_pid) != Listed(context).end();
 }
 
@@ -225,6 +225,28 @@ Fault mpeg2_parse_ts_packet(Context& context, Bytes packet) {
   return Fault::kNone;
 }
 
+bool BeginsVideo(Bytes packet) {
+  constexpr uint8_t kUnitStart = 0x40, kHasField = 0x20;
+  const size_t field = packet[3] & kHasField ? packet[4] + 1u : 0u;
+  if (packet[0] != kSync || !(packet[1] & kUnitStart) || 4 + field + 4 > kPacket) return false;
+  const Bytes unit = packet.subspan(4 + field);
+  return unit[0] == 0 && unit[1] == 0 && unit[2] == 1 && IsVideoId(unit[3]);
+}
+
+// Where recordings were joined, a jump may lead to video that the latest tables don't name. The next ones do.
+void ReadTablesAhead(Context& context, Bytes data) {
+  constexpr size_t kMost = 4096;  // packets
+  if (data.size() < kPacket || !BeginsVideo(data.first(kPacket))) return;
+  const auto is_named = [&context, pid = PidOf(data)] {
+    return std::ranges::any_of(Listed(context), [pid](const Program& program) {
+      return std::ranges::find(program.streams, pid, &Stream::pid) != program.streams.end();
+    });
+  };
+  for (size_t i = 0; i < kMost && data.size() >= kPacket && !is_named(); ++i, data = data.subspan(kPacket)) {
+    if (data[0] == kSync && HasTables(context, PidOf(data))) mpeg2_parse_ts_packet(context, data.first(kPacket));
+  }
+}
+
 // Offset of the next packet that another one follows, or the size of the data.
 size_t FindPacket(Bytes data) {
   for (size_t at = 1; at + kPacket < data.size(); ++at) {
@@ -260,6 +282,7 @@ uint32_t mpeg2_parse_transport_stream(Context& context, MPEG2_DEMUX_PROCESS_PARA
     for (Program& program : Listed(context)) {
       for (Stream& stream : program.streams) stream.last_packet = 0;
     }
+    ReadTablesAhead(context, data);
   }
   uint32_t result = 0;
   while (data.size() >= kPacket) {

@@ -46,6 +46,6 @@ class KnownRecording {
 // Every container whose files can be sought. "open": B pictures look past key frames, which bring no parameter sets;
 // "deep": more of them in a row than the decoder holds back.
 inline const std::vector<std::string> kSeekable = {
-    "plain.mp4",     "reordered.mp4", "plain.avi",    "plain.ts",   "reordered.ts", "plain.own",
-    "reordered.own", "plain.ps",      "reordered.ps", "open.mp4",   "open.ts",      "open.own",
-    "open.ps",       "deep.mp4",      "uneven.ts",    "uneven.mpg", "days.ts",      "days.mpg"};
+    "plain.mp4", "reordered.mp4", "plain.avi", "plain.ts", "reordered.ts", "plain.own", "reordered.own",
+    "plain.ps",  "reordered.ps",  "open.mp4",  "open.ts",  "open.own",     "open.ps",   "deep.mp4",
+    "uneven.ts", "uneven.mpg",    "days.ts",   "days.mpg", "joined.ts"};

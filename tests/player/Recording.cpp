@@ -71,6 +71,22 @@ uint32_t OverDays(uint32_t picture) {
   return picture + picture / kGroup * kNineHours;
 }
 
+// Of two devices, each with a pid of its own. Their tables come by the clock, not with key frames.
+ByteString WriteJoined(const Video& video) {
+  constexpr size_t kJoint = 21, kTables = 5;  // frames
+  ByteString out;
+  for (size_t i = 0; i < video.frames.size();) {
+    const uint16_t pid = i < kJoint ? 0x101 : 0x201;
+    writers::TransportStreamWriter part({}, {{writers::StreamTypeOf(video.codec), 0xE0, pid, {}}});
+    do {
+      const writers::ElementaryFrame& frame = video.frames[i];
+      part.Pes(pid, writers::WritePes(0xE0, frame.data, {.pts = kSecond + frame.place * kFrame}));
+    } while (++i < video.frames.size() && i != kJoint && i % kTables != 0);
+    out.Add(part.Bytes());
+  }
+  return out;
+}
+
 bool Ends(const std::string& name, const std::string& suffix) {
   return name.size() >= suffix.size() && name.compare(name.size() - suffix.size(), suffix.size(), suffix) == 0;
 }
@@ -223,6 +239,7 @@ writers::ByteString ReadRecording(const std::string& name) {
     for (auto& frame : video.frames) frame.place = (name.starts_with("days.") ? OverDays : Unevenly)(frame.place);
     return WriteUnnumbered(name, video);
   }
+  if (name == "joined.ts") return WriteJoined(ReadVideo("open"));
   if (!IsWrittenHere(name)) return writers::ReadFile(kData + name);
   return Record(name, ReadVideo(name.substr(0, name.find('.'))));
 }

@@ -50,7 +50,7 @@ SoundCut ReadSoundCut(std::istream& line, bool pushed);
 // A recording of the test data, or one that a recorder would make of a stream there: "VIDEO.own" and "VIDEO.ps" with
 // G.711 sound, or with that of a file "tone.SOUND" as "VIDEO.SOUND.own" and "VIDEO.SOUND.ps". As transport and as
 // program stream of others, "uneven.ts" and "uneven.mpg" have pictures at changing rates, "days.ts" and "days.mpg" are
-// longer than a day.
+// longer than a day. The video of "joined.ts" moves to another pid.
 writers::ByteString ReadRecording(const std::string& name);
 
 // The same of any video.
