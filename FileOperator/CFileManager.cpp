@@ -55,7 +55,7 @@ uint32_t CFileManager::GetFilePosBy(int type, const MEDIA_SYSTEM_TIME* time, uin
   if (const uint32_t result = source_->GetFilePosBy(type, time, frame, time_stamp, &node)) return result;
   if (found) *found = node;
   if (!demux_) demux_ = source_->CreateDemux();
-  if (demux_) demux_->MoveTo(node.file_position);
+  if (demux_) demux_->MoveTo(node.file_position, node.time_stamp);
   return kFileOk;
 }
 
@@ -75,7 +75,8 @@ uint32_t CFileManager::FindClip(const CLIP_INFO& clip, FILEANA_KEYFRAME_NODE* fi
       source_->WaitForIndex() && find(clip.start, first) == kFileOk && find(clip.end, last) == kFileOk;
   if (!is_found) return kFileFailed;
   // A clip stands alone: it begins with the key frame that a smart-coded picture refers to.
-  first->file_position -= first->reference_distance;
+  const uint64_t begin = first->file_position - first->reference_distance;
+  while (first->previous && first->file_position > begin) *first = *first->previous;
   return kFileOk;
 }
 
@@ -91,7 +92,7 @@ uint32_t CFileManager::GetClip(const char* path, const CLIP_INFO* clip, const ch
 
   ClipWriter writer;
   if (!writer.Open(output)) return kFileError;
-  const uint32_t result = writer.Copy(*source_, first.file_position, clip->end, nullptr);
+  const uint32_t result = writer.Copy(*source_, {path, clip->end, first.file_position, first.time_stamp}, nullptr);
   const uint32_t closed = writer.Close();
   return result ? result : closed;
 }
@@ -106,7 +107,8 @@ uint32_t CFileManager::AddToFilePool(const char* path, const CLIP_INFO* clip) {
   if (!clip) return merge_->AddToFilePool({path}, info, file.Size());
   FILEANA_KEYFRAME_NODE first = {}, last = {};
   if (const uint32_t result = FindClip(*clip, &first, &last)) return result;
-  return merge_->AddToFilePool({path, clip->end, first.file_position}, info, last.file_position - first.file_position);
+  return merge_->AddToFilePool({path, clip->end, first.file_position, first.time_stamp}, info,
+                               last.file_position - first.file_position);
 }
 
 uint32_t CFileManager::Stop() {

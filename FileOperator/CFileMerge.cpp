@@ -104,7 +104,7 @@ bool CFileMerge::CopyFiles() {
   while (!stopped_ && TakeNode(&node)) {
     const auto source = AnalyzeFile(node.path.c_str());
     rebase_.BeginFile();
-    if (!source || writer_->Copy(*source, node.position, node.end, &rebase_) != kFileOk) return false;
+    if (!source || writer_->Copy(*source, node, &rebase_) != kFileOk) return false;
   }
   std::lock_guard lock(mutex_);
   return pool_.empty();

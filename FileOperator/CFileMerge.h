@@ -5,13 +5,6 @@
 
 #include "FileOperator/ClipWriter.h"
 
-// A file that waits to be merged, whole or in part.
-struct FILE_NODE {
-  std::string path;
-  uint64_t end = UINT64_MAX;  // ms since the first key frame
-  uint64_t position = 0;      // in the file, of the key frame to begin with
-};
-
 // Joins files of one kind on a thread of its own, which shares ownership: the callback may let go of everything.
 class CFileMerge : public std::enable_shared_from_this<CFileMerge> {
  public:

@@ -15,7 +15,7 @@ class LastFrame {
   void Take(const Frame& frame) {
     if (frame.type == ProgramFrames::kB) {
       // Mostly it is shown before the picture that it follows, but in H.264 and H.265 it may be the last.
-      if (!in_run_) end_time = EndTime(end_time, frame.time / kTicksPerMs);
+      if (!in_run_) end_time = EndTime(end_time, MsOf(frame.time));
       if (!in_run_ || run_++ != frame.b_count) return;
       Set(frame, frame.number + frame.b_count, frame.time + frame.interval);
       in_run_ = false;
@@ -26,13 +26,13 @@ class LastFrame {
     if (!in_run_) Set(frame, frame.number, frame.time);
   }
   uint32_t number = 0;
-  uint64_t end_time = 0;  // ms
+  int64_t end_time = 0;  // ms
   MEDIA_SYSTEM_TIME device_time = {};
 
  private:
-  void Set(const Frame& frame, uint32_t its_number, uint64_t its_time) {
+  void Set(const Frame& frame, uint32_t its_number, int64_t its_time) {
     number = its_number;
-    end_time = EndTime(end_time, its_time / kTicksPerMs);
+    end_time = EndTime(end_time, MsOf(its_time));
     device_time = frame.device_time;
   }
   bool in_run_ = false;
@@ -51,7 +51,7 @@ uint32_t CMPEG2PSSource::GetFileInfo() {
     has_audio |= frame.type == ProgramFrames::kAudio;
   } while (frame.type != ProgramFrames::kI);
   first_key_ = frames.MapPosition(frame);
-  first_time_ = frame.time / kTicksPerMs;
+  first_time_ = MsOf(frame.time);
   first_frame_ = frame.number;
   numbered_ = frames.IsMakers();
 
@@ -60,23 +60,24 @@ uint32_t CMPEG2PSSource::GetFileInfo() {
   info.height = frame.height;
   info.data_start = static_cast<uint32_t>(first_key_);
   FILEANA_VIDEO_INFO& video = description_.Video();
-  video.start_time = first_time_;
+  video.start_time = static_cast<uint64_t>(first_time_);
   *video.absolute_start = frame.device_time;
 
   const bool begins_smart = frames.IsSmart();
   LastFrame last;
   last.Take(frame);
   if (LastPart(file_) > frame.end) frames.MoveOn(LastPart(file_));
-  std::optional<uint64_t> last_part;
+  std::optional<int64_t> last_part;
   while (frames.Next(&frame)) {
-    if (!last_part) last_part = frame.time / kTicksPerMs;
+    if (!last_part) last_part = MsOf(frame.time);
     has_audio |= frame.type == ProgramFrames::kAudio;
     if (frame.IsVideo()) last.Take(frame);
   }
   video.first_frame = numbered_ ? first_frame_ : kNotNumbered;
   video.last_frame = numbered_ ? last.number : kNotNumbered;
-  video.end_time = last.end_time + MissedRounds<ProgramFrames>(file_, {first_key_, first_time_},
-                                                               last_part.value_or(UINT64_MAX), last.end_time);
+  const int64_t missed =
+      MissedRounds<ProgramFrames>(file_, {first_key_, first_time_}, last_part.value_or(INT64_MAX), last.end_time);
+  video.end_time = static_cast<uint64_t>(last.end_time + missed);
   *video.absolute_end = last.device_time;
   constexpr uint32_t kSmartCoded = 4;
   video.flags = begins_smart || frames.IsSmart() ? kSmartCoded : 0;
@@ -98,7 +99,7 @@ std::unique_ptr<IFileDemux> CMPEG2PSSource::CreateDemux() {
 
 bool CMPEG2PSSource::SetFileIndex() {
   ProgramFrames frames(file_);
-  frames.MoveOn(first_key_);
+  frames.MoveTo(first_key_, first_time_);
   Frame key;
   bool has_key = false;
   uint64_t last_i_position = 0;
@@ -110,7 +111,7 @@ bool CMPEG2PSSource::SetFileIndex() {
     if (!numbered_) end = key.end;
     if (!numbered_ && keys_.GetNodeCount() == 0) key.position = first_key_;
     CKeyFrameList::Entry entry{.file_position = key.position,
-                               .time_stamp = key.time / kTicksPerMs - first_time_,
+                               .time_stamp = static_cast<uint64_t>(MsOf(key.time) - first_time_),
                                .frame_number = key.number - (numbered_ ? first_frame_ : not_shown),
                                .length = static_cast<uint32_t>(end - key.position),
                                .time = key.device_time,
@@ -136,8 +137,7 @@ bool CMPEG2PSSource::SetFileIndex() {
       if (before > number) TellRevised();
     }
     add_key(frame.position);
-    if (!numbered_ && keys_.GetNodeCount() == 1 && frame.IsVideo() && frame.time / kTicksPerMs < first_time_)
-      ++not_shown;
+    if (!numbered_ && keys_.GetNodeCount() == 1 && frame.IsVideo() && MsOf(frame.time) < first_time_) ++not_shown;
     if (frame.type != ProgramFrames::kSmartP && frame.type != ProgramFrames::kI) continue;
     key = frame;
     has_key = true;

@@ -12,8 +12,8 @@ class CMPEG2PSSource final : public IFileOpSource {
   uint32_t GetFileInfo() override;
   bool SetFileIndex() override;
 
-  uint64_t first_key_ = 0;   // its place in the file
-  uint64_t first_time_ = 0;  // ms
+  uint64_t first_key_ = 0;  // its place in the file
+  int64_t first_time_ = 0;  // ms
   uint32_t first_frame_ = 0;
   bool numbered_ = false;
   std::atomic<uint64_t> counted_ = kNotNumbered;  // frames of other streams, once the index is there

@@ -21,7 +21,7 @@ uint32_t CMPEG2TSSource::GetFileInfo() {
     if (!frames.Next(&frame)) return kFileError;
   } while (frame.type != kFrameI);
   first_key_ = frames.TablesPosition(frame);
-  first_time_ = frame.time / kTicksPerMs;
+  first_time_ = MsOf(frame.time);
 
   FILEANA_INFO& info = description_.Info();
   info.width = frame.codec.width;
@@ -29,15 +29,16 @@ uint32_t CMPEG2TSSource::GetFileInfo() {
   info.data_start = static_cast<uint32_t>(first_key_);
   FILEANA_VIDEO_INFO& video = description_.Video();
   video.first_frame = video.last_frame = kNotNumbered;
-  video.start_time = video.end_time = first_time_;
+  video.start_time = static_cast<uint64_t>(first_time_);
   if (LastPart(file_) > frame.end) frames.MoveOn(LastPart(file_));
-  std::optional<uint64_t> last_part;
+  int64_t end_time = first_time_;
+  std::optional<int64_t> last_part;
   while (frames.Next(&frame)) {
-    if (!last_part) last_part = frame.time / kTicksPerMs;
-    video.end_time = EndTime(video.end_time, frame.ShownMs());
+    if (!last_part) last_part = MsOf(frame.time);
+    end_time = EndTime(end_time, frame.ShownMs());
   }
-  video.end_time +=
-      MissedRounds<TransportFrames>(file_, {first_key_, first_time_}, last_part.value_or(UINT64_MAX), video.end_time);
+  end_time += MissedRounds<TransportFrames>(file_, {first_key_, first_time_}, last_part.value_or(INT64_MAX), end_time);
+  video.end_time = static_cast<uint64_t>(end_time);
 
   description_.TakeMediaHeader(header_, frames.HasAudio());
   return kFileOk;
@@ -49,8 +50,9 @@ std::unique_ptr<IFileDemux> CMPEG2TSSource::CreateDemux() {
 
 bool CMPEG2TSSource::SetFileIndex() {
   TransportFrames frames(file_);
-  frames.MoveOn(first_key_);
-  uint64_t count = 0, before = 0;
+  frames.MoveTo(first_key_, first_time_);
+  uint64_t count = 0;
+  int64_t before = 0;
   for (Frame frame; frames.Next(&frame);) {
     if (IsStopped()) return false;
     SetWalked(frame.position);
@@ -62,7 +64,7 @@ bool CMPEG2TSSource::SetFileIndex() {
     if (frame.type != kFrameI) continue;
     const uint64_t position = keys_.GetNodeCount() ? frame.position : first_key_;
     keys_.AddToList({.file_position = position,
-                     .time_stamp = frame.time / kTicksPerMs - first_time_,
+                     .time_stamp = static_cast<uint64_t>(MsOf(frame.time) - first_time_),
                      .frame_number = count,
                      .length = static_cast<uint32_t>(frame.end - position),
                      .time = frame.device_time,

@@ -15,6 +15,6 @@ class CMPEG2TSSource final : public IFileOpSource {
   bool SetFileIndex() override;
 
   uint64_t first_key_ = 0;                        // its place in the file, with the tables in front of it
-  uint64_t first_time_ = 0;                       // ms
+  int64_t first_time_ = 0;                        // ms
   std::atomic<uint64_t> counted_ = kNotNumbered;  // frames, once the index is there
 };

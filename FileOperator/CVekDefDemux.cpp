@@ -31,7 +31,7 @@ uint32_t TypeOf(const BLOCK_HEADER& block) {
 CVekDefDemux::CVekDefDemux(const zelvo::InputFile& file, Header& header)
     : IFileDemux(file, header), groups_(file, header, 0, kSmallestPicture) {}
 
-void CVekDefDemux::MoveTo(uint64_t position) {
+void CVekDefDemux::MoveTo(uint64_t position, uint64_t) {
   groups_.MoveTo(position);
   group_ = {};
   block_ = 0;
@@ -84,7 +84,7 @@ bool CVekDefDemux::FillPacket(PACKET_INFO_EX* packet) {
   } else if (packet->type != kPacketI) {
     ms += block_ * kAudioInterval;
   }
-  SetTime(static_cast<uint64_t>(std::max<int64_t>(ms, 0)), VekUnpackTime(group.packed_time), packet);
+  SetTime(std::max<int64_t>(ms, 0), VekUnpackTime(group.packed_time), packet);
   ++block_;
   offset_ = end;
   return true;

@@ -1,12 +1,12 @@
 #include "FileOperator/CVekPSDemux.h"
 
-CVekPSDemux::CVekPSDemux(const zelvo::InputFile& file, Header& header, uint64_t first_time)
-    : IFileDemux(file, header), frames_(file, 0, ProgramFrames::kPackets) {
+CVekPSDemux::CVekPSDemux(const zelvo::InputFile& file, Header& header, int64_t first_time)
+    : IFileDemux(file, header), first_time_(first_time), frames_(file, 0, ProgramFrames::kPackets) {
   frames_.MoveTo(0, first_time);
 }
 
-void CVekPSDemux::MoveTo(uint64_t position) {
-  frames_.MoveTo(position);
+void CVekPSDemux::MoveTo(uint64_t position, uint64_t time) {
+  frames_.MoveTo(position, first_time_ + static_cast<int64_t>(time));
   run_ = 0;
 }
 
@@ -42,6 +42,6 @@ bool CVekPSDemux::Next(PACKET_INFO_EX* packet) {
   if (frame.IsVideo() && frame.interval) packet->frame_rate = static_cast<float>(kTicksPerSecond / frame.interval);
   packet->width = static_cast<uint16_t>(frame.shown_width);
   packet->height = static_cast<uint16_t>(frame.shown_height);
-  SetTime(frame.time / kTicksPerMs, frame.device_time, packet);
+  SetTime(MsOf(frame.time), frame.device_time, packet);
   return true;
 }

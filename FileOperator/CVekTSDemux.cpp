@@ -23,8 +23,11 @@ const MPEG2_ES_INFO& DescriptionOf(const MPEG2_MAKER_PART& maker) {
 
 }  // namespace
 
-CVekTSDemux::CVekTSDemux(const zelvo::InputFile& file, Header& header, uint64_t first_time)
-    : IFileDemux(file, header), packets_(file, kMpeg2TransportStream), clock_(ClockFrom(first_time)) {
+CVekTSDemux::CVekTSDemux(const zelvo::InputFile& file, Header& header, int64_t first_time)
+    : IFileDemux(file, header),
+      first_time_(first_time),
+      packets_(file, kMpeg2TransportStream),
+      clock_(ClockFrom(first_time)) {
   LearnTables();
   packets_.MoveTo(0);
 }
@@ -38,9 +41,9 @@ void CVekTSDemux::LearnTables() {
   }
 }
 
-void CVekTSDemux::MoveTo(uint64_t position) {
+void CVekTSDemux::MoveTo(uint64_t position, uint64_t time) {
   packets_.MoveTo(position);
-  clock_.Jump();
+  clock_ = ClockFrom(first_time_ + static_cast<int64_t>(time));
   frame_ = {};
   tables_copied_ = false;
 }
@@ -85,7 +88,7 @@ bool CVekTSDemux::Finish(const Frame& frame, uint64_t end, PACKET_INFO_EX* packe
   packet->frame_rate = !is_video ? 25.0f : is_known_ ? static_cast<float>(frame_rate_) : -1.0f;
   packet->width = static_cast<uint16_t>(is_known_ ? width_ : kNone);
   packet->height = static_cast<uint16_t>(is_known_ ? height_ : kNone);
-  SetTime(static_cast<uint64_t>(clock_.Extend(frame.pts)) / kTicksPerMs, device_time_, packet);
+  SetTime(MsOf(clock_.Extend(frame.pts)), device_time_, packet);
   if (!is_known_) {
     packet->year = packet->month = packet->day = packet->hour = packet->minute = packet->second = kNone;
   }

@@ -8,8 +8,8 @@
 class CVekTSDemux final : public IFileDemux {
  public:
   // first_time: ms, of the file's first key frame.
-  CVekTSDemux(const zelvo::InputFile& file, Header& header, uint64_t first_time);
-  void MoveTo(uint64_t position) override;
+  CVekTSDemux(const zelvo::InputFile& file, Header& header, int64_t first_time);
+  void MoveTo(uint64_t position, uint64_t time) override;
   // The first one has the stream's tables in front, without which nothing plays.
   bool GetPiece(PACKET_INFO_EX* piece) override;
 
@@ -28,6 +28,7 @@ class CVekTSDemux final : public IFileDemux {
   bool Finish(const Frame& frame, uint64_t end, PACKET_INFO_EX* packet);
   bool LookAt(const Frame& frame);
 
+  const int64_t first_time_;
   MpegPackets packets_;
   zelvo::StampClock clock_;
   Frame frame_;

@@ -15,18 +15,18 @@ void ClipWriter::Write(const PACKET_INFO_EX& packet) {
   written_ += packet.length;
 }
 
-uint32_t ClipWriter::Copy(IFileOpSource& source, uint64_t position, uint64_t end, FrameRebase* rebase) {
+uint32_t ClipWriter::Copy(IFileOpSource& source, const FILE_NODE& part, FrameRebase* rebase) {
   const auto demux = source.CreateDemux();
   if (!demux) return kFileNotSupported;
   const auto first_time = static_cast<uint32_t>(source.Info().video[0]->start_time);
   PACKET_INFO_EX piece = {};
   // One header for each file that is written.
   if (written_ == 0 && demux->GetPacket(&piece)) Write(piece);
-  demux->MoveTo(position);
+  demux->MoveTo(part.position, part.time);
   while (!has_failed_ && demux->GetPiece(&piece)) {
     const bool is_reference = piece.type == kPacketI || piece.type == kPacketP;
     const auto time = static_cast<int32_t>(piece.time_stamp - first_time);
-    if (is_reference && time > 0 && static_cast<uint64_t>(time) > end) break;
+    if (is_reference && time > 0 && static_cast<uint64_t>(time) > part.end) break;
     if (rebase) rebase->ModifyFrameInfo(source.Info().system_format, &piece);
     Write(piece);
   }

@@ -86,6 +86,6 @@ class CKeyFrameList {
 };
 
 // The end of a recording, in ms, after one more frame. B pictures come behind the one that is shown last.
-inline uint64_t EndTime(uint64_t end, uint64_t frame_time) {
+inline int64_t EndTime(int64_t end, int64_t frame_time) {
   return frame_time < end && end - frame_time < kMostReordered ? end : frame_time;
 }

@@ -10,7 +10,7 @@ namespace {
 
 struct Picture {
   bool is_key;
-  uint64_t time;
+  int64_t time;
   uint64_t position;
 };
 
@@ -26,14 +26,14 @@ bool NextPicture(ProgramFrames& frames, Picture* picture) {
   do {
     if (!frames.Next(&frame)) return false;
   } while (!frame.IsVideo());
-  *picture = {frame.type == ProgramFrames::kI, frame.time / kTicksPerMs, frame.position};
+  *picture = {frame.type == ProgramFrames::kI, MsOf(frame.time), frame.position};
   return true;
 }
 
 // Frames without a stamp are timed by those before them, which may be others than when the index was made.
 bool IsThat(const Picture& picture, const GroupTimes::Key& key) {
   constexpr int64_t kRounding = 2;
-  return picture.is_key && std::abs(static_cast<int64_t>(picture.time - key.time)) <= kRounding;
+  return picture.is_key && std::abs(picture.time - key.time) <= kRounding;
 }
 
 template <class Frames>

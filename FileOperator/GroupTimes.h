@@ -10,11 +10,11 @@
 struct GroupTimes {
   struct Key {
     uint64_t position = 0;  // as the index has it
-    uint64_t time = 0;
+    int64_t time = 0;
   };
 
-  uint32_t leading = 0;         // that are shown before the key frame, though they come behind it
-  std::vector<uint64_t> shown;  // from the key frame up to the next one, in their order
+  uint32_t leading = 0;        // that are shown before the key frame, though they come behind it
+  std::vector<int64_t> shown;  // from the key frame up to the next one, in their order
 };
 
 // begin: where the stream begins with its tables. next: null for the last key frame. None when the key frame isn't

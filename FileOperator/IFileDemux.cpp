@@ -28,7 +28,7 @@ bool IFileDemux::Load(uint64_t begin, uint64_t end, PACKET_INFO_EX* packet) {
   return true;
 }
 
-void IFileDemux::SetTime(uint64_t ms, const MEDIA_SYSTEM_TIME& time, PACKET_INFO_EX* packet) {
+void IFileDemux::SetTime(int64_t ms, const MEDIA_SYSTEM_TIME& time, PACKET_INFO_EX* packet) {
   packet->time_stamp = static_cast<uint32_t>(ms);
   packet->time_stamp_high = static_cast<uint32_t>(ms >> 32);
   packet->year = time.year;

@@ -29,8 +29,8 @@ class IFileDemux {
   bool GetPacket(PACKET_INFO_EX* packet);
   // What a copy of the file takes next, filled in as a packet: pictures and sound.
   virtual bool GetPiece(PACKET_INFO_EX* piece);
-  // Goes on there, with a packet that can be decoded.
-  virtual void MoveTo(uint64_t position) = 0;
+  // Goes on with the key frame there. time: its own, in ms since the file's first one.
+  virtual void MoveTo(uint64_t position, uint64_t time) = 0;
 
   // Something of the file couldn't be read, or was larger than any packet is.
   bool HasLost() const { return has_lost_; }
@@ -42,7 +42,7 @@ class IFileDemux {
   virtual bool Next(PACKET_INFO_EX* packet) = 0;
   // Puts a part of the file into a packet.
   bool Load(uint64_t begin, uint64_t end, PACKET_INFO_EX* packet);
-  static void SetTime(uint64_t ms, const MEDIA_SYSTEM_TIME& time, PACKET_INFO_EX* packet);
+  static void SetTime(int64_t ms, const MEDIA_SYSTEM_TIME& time, PACKET_INFO_EX* packet);
 
   const zelvo::InputFile& file_;
   std::vector<uint8_t> bytes_;  // of the packet

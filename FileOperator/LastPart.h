@@ -10,19 +10,19 @@ inline uint64_t LastPart(const zelvo::InputFile& file) {
 
 struct FirstKey {
   uint64_t position;
-  uint64_t time;  // ms
+  int64_t time;  // ms
 };
 
 // Who reads only the beginning and the end of a file can't see how often its clock has started over between them: the
 // ms that this adds to the times in the last part, which reach from begin to end.
 template <class Frames>
-uint64_t MissedRounds(const zelvo::InputFile& file, FirstKey first, uint64_t begin, uint64_t end) {
+int64_t MissedRounds(const zelvo::InputFile& file, FirstKey first, int64_t begin, int64_t end) {
   constexpr uint64_t kRound = (uint64_t{1} << 32) / kTicksPerMs;
   constexpr uint64_t kDenser = 4;  // than the recording on the whole the last part may be
   constexpr uint64_t kSteps = 32;
   const uint64_t last = LastPart(file);
   if (last <= first.position || end <= begin) return 0;
-  if ((end - begin) * (last / (file.Size() - last)) < kRound / kDenser) return 0;
+  if (static_cast<uint64_t>(end - begin) * (last / (file.Size() - last)) < kRound / kDenser) return 0;
   Frames frames(file, first.position);
   frames.MoveTo(first.position, first.time);
   typename Frames::Frame frame = {};
@@ -32,5 +32,5 @@ uint64_t MissedRounds(const zelvo::InputFile& file, FirstKey first, uint64_t beg
     frames.MoveOn(place);
     frames.Next(&frame);
   }
-  return frame.time / kTicksPerMs - begin;
+  return MsOf(frame.time) - begin;
 }

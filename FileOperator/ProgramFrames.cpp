@@ -81,7 +81,7 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
   constexpr uint32_t kSmartFlag = 4;
   is_smart_ = maker.program->maker.device.video_flags & kSmartFlag;
   unit_.end = packet.End();
-  unit_.time = TimeOf(payload.pts);
+  unit_.time = clock_.Extend(payload.pts);
   if (IsVideoId(payload.stream_id)) {
     // Only B pictures come with neither priority nor alignment.
     constexpr uint8_t kPriorityAndAlignment = 0x0C;
@@ -113,7 +113,7 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
   in_unit_ = false;
   unit_.number = frame_number_;
   if (unit_.type == kP || unit_.type == kSmartP) {
-    MakeGlobalTime(static_cast<int64_t>(unit_.time - last_time_) / static_cast<int64_t>(kTicksPerMs), &time_);
+    MakeGlobalTime((unit_.time - last_time_) / kTicksPerMs, &time_);
     last_time_ = unit_.time;
   }
   unit_.device_time = time_;
@@ -165,14 +165,15 @@ void ProgramFrames::TakeOther(const MpegPackets::Packet& packet) {
 void ProgramFrames::EndOther() {
   if (gathered_.empty()) return;
   pending_.end = other_end_;
-  pending_.time = TimeOf(gathered_pts_);
+  pending_.time = clock_.Extend(gathered_pts_);
   pending_.type = IsAudioPacket(gathered_id_) ? kAudio : kPrivate;
   IsVideoId(gathered_id_) ? FinishVideo(pending_, gathered_codec_, gathered_) : Finish(pending_);
   gathered_.clear();
 }
 
 void ProgramFrames::FinishFound(const MainVideo::Frame& found) {
-  FinishVideo({.position = found.position, .end = found.end, .time = TimeOf(found.pts)}, found.codec, found.data);
+  FinishVideo({.position = found.position, .end = found.end, .time = clock_.Extend(found.pts)}, found.codec,
+              found.data);
 }
 
 void ProgramFrames::FinishVideo(Frame frame, uint32_t codec, std::span<const uint8_t> data) {

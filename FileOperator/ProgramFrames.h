@@ -24,7 +24,7 @@ class ProgramFrames {
     uint64_t position = 0;  // of its first packet, the pack header and the map included
     uint64_t end = 0;
     Type type = kPrivate;
-    uint64_t time = 0;  // 45 kHz
+    int64_t time = 0;  // 45 kHz
     uint32_t number = 0;
     uint32_t width = 0;
     uint32_t height = 0;
@@ -46,7 +46,7 @@ class ProgramFrames {
     MoveTo(position);
   }
   // To a key frame of that time.
-  void MoveTo(uint64_t position, uint64_t ms) {
+  void MoveTo(uint64_t position, int64_t ms) {
     clock_ = ClockFrom(ms);
     MoveTo(position);
   }
@@ -71,7 +71,6 @@ class ProgramFrames {
   void Finish(const Frame& frame) { ready_.push_back(frame); }
 
   bool IsSplit(uint32_t codec) const;
-  uint64_t TimeOf(uint32_t pts) { return static_cast<uint64_t>(clock_.Extend(pts)); }
 
   const Use use_;
   MpegPackets packets_;
@@ -89,7 +88,7 @@ class ProgramFrames {
   uint32_t frame_number_ = 0;    // of the last pack header
   uint32_t counted_ = 0;         // frames of streams without numbers
   MEDIA_SYSTEM_TIME time_ = {};  // of the device, carried on from key frame to key frame
-  uint64_t last_time_ = 0;
+  int64_t last_time_ = 0;
   bool has_pending_ = false;
   Frame pending_;  // a picture whose further parts may come
 

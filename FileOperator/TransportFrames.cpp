@@ -6,7 +6,7 @@ void TransportFrames::MoveOn(uint64_t position) {
   clock_.JumpAhead();
 }
 
-void TransportFrames::MoveTo(uint64_t position, uint64_t ms) {
+void TransportFrames::MoveTo(uint64_t position, int64_t ms) {
   clock_ = ClockFrom(ms);
   MoveOn(position);
 }
@@ -48,8 +48,7 @@ bool TransportFrames::ReadVideo() {
 bool TransportFrames::Type(const MainVideo::Frame& found, Frame* frame) {
   const VIDEO_CODEC_INFO info = ReadVideoInfo(found.codec, found.data);
   if (info.frame_type != kFrameI && info.frame_type != kFrameP && info.frame_type != kFrameB) return false;
-  const uint64_t time =
-      static_cast<uint64_t>(clock_.Extend(found.pts)) + (info.frame_type == kFrameB ? kFrameInterval : 0);
+  const int64_t time = clock_.Extend(found.pts) + (info.frame_type == kFrameB ? kFrameInterval : 0);
   *frame = {found.position, found.end, info.frame_type, time, info, time_before_};
   return true;
 }

@@ -12,11 +12,11 @@ class TransportFrames {
     uint64_t position;
     uint64_t end;
     uint32_t type;  // MEDIA_FRAME_TYPE
-    uint64_t time;  // 45 kHz
+    int64_t time;   // 45 kHz
     VIDEO_CODEC_INFO codec;
     MEDIA_SYSTEM_TIME device_time;
 
-    uint64_t ShownMs() const { return (time - (type == kFrameB ? kFrameInterval : 0)) / kTicksPerMs; }
+    int64_t ShownMs() const { return MsOf(time - (type == kFrameB ? kFrameInterval : 0)); }
   };
 
   // begin: where the tables are looked for.
@@ -28,14 +28,14 @@ class TransportFrames {
   // To a place behind all that was read.
   void MoveOn(uint64_t position);
   // To a key frame of that time.
-  void MoveTo(uint64_t position, uint64_t ms);
+  void MoveTo(uint64_t position, int64_t ms);
 
   bool HasAudio() const { return has_audio_; }
   // Of the first tables when they lie in front of the frame, or that frame's own.
   uint64_t TablesPosition(const Frame& frame) const { return std::min(tables_, frame.position); }
 
  private:
-  static constexpr uint64_t kFrameInterval = 1800;  // 45 kHz
+  static constexpr int64_t kFrameInterval = 1800;  // 45 kHz
 
   bool ReadVideo();
   bool Type(const MainVideo::Frame& found, Frame* frame);

@@ -12,7 +12,7 @@ clip() {
   ffmpeg -v error -y -f lavfi -i "testsrc2=s=$2:r=$3" -f lavfi -i sine=sample_rate=16000 -frames:v "$4" -shortest \
     -c:v libx264 -preset veryfast -crf 30 -pix_fmt yuv420p -x264-params "scenecut=0:$5" -c:a aac -b:a 32k "$1.mp4"
   copy="ffmpeg -v error -y -i $1.mp4 -c copy"
-  $copy -output_ts_offset 1234.567 "$1.ts"
+  $copy -output_ts_offset 95440.567 "$1.ts" # the clock turns in its midst
   $copy -r "$3" -bsf:v h264_mp4toannexb "$1.avi"
   $copy -bsf:v h264_mp4toannexb "$1.264"
   "$describe" "$1.264"

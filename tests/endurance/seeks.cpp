@@ -125,7 +125,7 @@ Judged Judge(const std::string& path) {
   const Pipe list = RunOn("ffprobe -v error " + all_frames +
                               "-select_streams v:0 -of csv=p=0 "
                               "-show_entries frame=key_frame,pts_time,best_effort_timestamp_time,width,height "
-                              "\"$RECORDING\" | sed 's,N/A,-1,g'",
+                              "\"$RECORDING\" | sed 's,N/A,nan,g'",
                           path);
   const bool avi = path.ends_with(".avi");
   const auto chunks = avi ? Chunks(path) : std::vector<std::pair<unsigned, double>>();
@@ -137,7 +137,7 @@ Judged Judge(const std::string& path) {
     int key;
     double seconds, guessed;
     if (std::sscanf(line, "%d,%lf,%lf,%u,%u", &key, &seconds, &guessed, &judged.width, &judged.height) != 5) continue;
-    if (seconds < 0) seconds = std::max(guessed, 0.0);
+    if (std::isnan(seconds)) seconds = std::fmax(guessed, 0);
     const auto place = static_cast<unsigned>(judged.frames.size());
     unsigned number = first + place;
     if (avi) std::tie(number, seconds) = chunks.at(place);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "common/StartCode.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
@@ -38,7 +40,7 @@ inline ByteString OwnPictureAndData(const writers::ElementaryFrame& picture, uin
 }
 
 inline ByteString Pack(const writers::ElementaryFrame& picture, uint32_t index, Start start, const ByteString& map) {
-  const uint64_t pts = start.time + index * 3600;
+  const uint64_t pts = start.time + uint64_t{index} * 3600;
   ByteString out = writers::WritePack(pts, start.number + index);
   if (picture.type == 'I') out.Add(map);
   return out.Add(writers::WritePes(0xE0, picture.data, {.pts = pts, .frame_end = true}));
@@ -78,4 +80,20 @@ inline ByteString Record(WritePicture write, Start start, uint32_t first = 0, ui
   ByteString out;
   for (uint32_t i = first; i < last; ++i) out.Add(write(pictures[i], i, start));
   return out;
+}
+
+// A program (2) or transport stream (3) of others, with a picture every two hours.
+inline ByteString RecordDays(uint32_t format) {
+  constexpr uint32_t kTwoHours = 2 * 3600 * 25;
+  auto pictures = writers::ReadElementaryStream(kData + "demux/h264.264");
+  std::vector<size_t> starts = {0};
+  ByteString program;
+  for (auto& picture : pictures) {
+    picture.place *= kTwoHours;
+    program.Add(OtherPicture(picture, picture.place, {0, 90000}));
+    starts.push_back(starts.back() + picture.data.size());
+  }
+  if (format == 2) return program;
+  return writers::WriteLoosely(format, 0x100, pictures,
+                               [&](size_t offset) { return std::ranges::binary_search(starts, offset); });
 }

@@ -146,6 +146,23 @@ TEST(Clips, HoldTheirTime) {
   }
 }
 
+// Clocks start over after 26.5 hours: in front of a clip, in it, or both.
+TEST(Clips, OfDaysHoldTheirTime) {
+  constexpr uint64_t kHour = 3'600'000;
+  for (const uint32_t format : {2, 3}) {
+    const TemporaryFile source(RecordDays(format));
+    for (const CLIP_INFO clip : {CLIP_INFO{0, 20 * kHour}, {16 * kHour, 36 * kHour}, {32 * kHour, 36 * kHour}}) {
+      SCOPED_TRACE(testing::Message() << "format " << format << " from " << clip.start / kHour);
+      const TemporaryFile output((ByteString()));
+      ASSERT_EQ(FILEOP_GetClip(Operator(), source.Path(), &clip, output.Path()), 0u);
+      Analysis cut(output.Path());
+      ASSERT_EQ(cut.Result(), 0u);
+      EXPECT_EQ(cut.Info().video[0]->end_time - cut.Info().video[0]->start_time, clip.end - clip.start);
+      EXPECT_EQ(cut.Index().size(), clip.end / (16 * kHour) - clip.start / (16 * kHour) + 1);
+    }
+  }
+}
+
 // Every part of a transport stream begins with tables: those in front of it, else the first ones.
 TEST(Clips, OfTransportStreamsPlay) {
   ByteString bytes = writers::ReadFile(kData + "demux/h264.ts");

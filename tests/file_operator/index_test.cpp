@@ -130,6 +130,28 @@ TEST(FileIndex, KnowsTheLengthOfAnMp4FileWithoutPictures) {
   EXPECT_EQ(analysis.Info().video[0]->end_time, 1000u);
 }
 
+// Recorders reserve room for what is to come. A power cut leaves zeros in the midst of what they wrote, too.
+TEST(FileIndex, EndsInFrontOfReservedRoom) {
+  constexpr uint64_t kRoom = 1 << 30;
+  constexpr size_t kBlank = 20 << 20;
+  const auto with_blank = [](WritePicture write, Start start) {
+    return Record(write, start, 0, 8).Fill(0, kBlank).Add(Record(write, start, 8, 24));
+  };
+  const ByteString recordings[] = {OwnHeader().Add(Record(OwnPicture, {500, 6400})),
+                                   Record(RecorderPicture, {100, 900000}), writers::ReadFile(kData + "demux/h264.ts"),
+                                   OwnHeader().Add(with_blank(OwnPicture, {500, 6400})),
+                                   with_blank(RecorderPicture, {100, 900000})};
+  for (const ByteString& recording : recordings) {
+    SCOPED_TRACE(&recording - recordings);
+    const TemporaryFile file(recording), roomy({ByteString(recording).Fill(0, 1), recording.size(), kRoom});
+    Analysis expected(file.Path()), analysis(roomy.Path());
+    ASSERT_EQ(analysis.Result(), 0u);
+    EXPECT_EQ(analysis.Info().video[0]->last_frame, expected.Info().video[0]->last_frame);
+    EXPECT_EQ(analysis.Info().video[0]->end_time, expected.Info().video[0]->end_time);
+    EXPECT_EQ(analysis.Index(), expected.Index());
+  }
+}
+
 TEST(FileIndex, KnowsTheSoundOfProgramStreams) {
   const writers::MakerInfo recorder;
   for (const bool by_recorder : {true, false}) {
@@ -173,21 +195,43 @@ ByteString WithPadding(uint32_t format, const ByteString& stream) {
 
 // Clocks start over after 26.5 hours.
 TEST(FileIndex, KnowsTheLengthOfDays) {
-  constexpr uint32_t kHour = 3600 * 25;
-  auto pictures = writers::ReadElementaryStream(kData + "demux/h264.264");
-  std::vector<size_t> starts = {0};
-  for (auto& picture : pictures) {
-    picture.place *= 2 * kHour;
-    starts.push_back(starts.back() + picture.data.size());
-  }
-  const auto begins_frame = [&](size_t offset) { return std::ranges::binary_search(starts, offset); };
   for (const uint32_t format : {2, 3}) {
     SCOPED_TRACE(format);
-    const TemporaryFile file(WithPadding(format, writers::WriteLoosely(format, 0x100, pictures, begins_frame)));
+    const TemporaryFile file(WithPadding(format, RecordDays(format)));
     const Analysis analysis(file.Path());
     ASSERT_EQ(analysis.Result(), 0u);
     const FILEANA_VIDEO_INFO& video = *analysis.Info().video[0];
     EXPECT_EQ(video.end_time - video.start_time, 46 * 3600000u);
+  }
+}
+
+// What was cut out of open groups begins with B pictures that can't be shown. The clock may start over behind them.
+TEST(FileIndex, CountsFromTheFirstKeyFrame) {
+  constexpr uint64_t kRound = 1ull << 33, kFrame = 3600;
+  constexpr uint32_t kGroup = 12;
+  const auto all = writers::ReadElementaryStream(kData + "player/open.264");
+  const std::vector<writers::ElementaryFrame> cut(std::ranges::find(all, kGroup, &writers::ElementaryFrame::place),
+                                                  all.end());
+  for (const uint64_t key_time : {kRound + 90000, kRound, kRound + 2 * kFrame, kRound - kFrame}) {
+    const Start start = {0, key_time - kGroup * kFrame};
+    ByteString program;
+    writers::TransportStreamWriter transport({}, {{0x1B, 0xE0, 0x101, {}}});
+    for (const auto& picture : cut) {
+      program.Add(OtherPicture(picture, picture.place, start));
+      transport.Pes(0x101, writers::WritePes(0xE0, picture.data, {.pts = start.time + picture.place * kFrame}));
+    }
+    for (const ByteString& bytes : {program, transport.Bytes()}) {
+      SCOPED_TRACE(static_cast<int64_t>(key_time - kRound));
+      const TemporaryFile file(bytes);
+      Analysis analysis(file.Path());
+      std::vector<uint64_t> numbers, times;
+      for (const Key& key : analysis.Index()) {
+        numbers.push_back(key.number);
+        times.push_back(key.time);
+      }
+      EXPECT_EQ(numbers, (std::vector<uint64_t>{1, 10, 22, 34}));
+      EXPECT_EQ(times, (std::vector<uint64_t>{0, 480, 960, 1440}));
+    }
   }
 }
 
@@ -359,10 +403,10 @@ TEST(FileIndex, MayBeReleasedByItsOwnCallback) {
 struct LatePictures {
   struct Frame {
     uint64_t position;
-    uint64_t time;
+    int64_t time;
   };
   LatePictures(const zelvo::InputFile& file, uint64_t) : late(LastPart(file)) {}
-  void MoveTo(uint64_t place, uint64_t) { at = place; }
+  void MoveTo(uint64_t place, int64_t) { at = place; }
   void MoveOn(uint64_t place) { at = place; }
   bool Next(Frame* frame) {
     read += late - at;
@@ -376,7 +420,8 @@ struct LatePictures {
 };
 
 TEST(FileIndex, RoundsOfTheClockAreCountedInOneReadingAtMost) {
-  constexpr uint64_t kSize = 1 << 30, kDay = 86'400'000;
+  constexpr uint64_t kSize = 1 << 30;
+  constexpr int64_t kDay = 86'400'000;
   const TemporaryFile file({ByteString{0, 0}, 1, kSize - 2});
   zelvo::InputFile input;
   ASSERT_TRUE(input.Open(file.Path()));

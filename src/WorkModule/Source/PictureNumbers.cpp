@@ -2,12 +2,13 @@
 
 #include <algorithm>
 
+#include "FileOperator/BlankRoom.h"
 #include "FileOperator/GroupTimes.h"
 
 PictureNumbers::PictureNumbers(std::shared_ptr<const KeyFrames> keys, const std::string& path, uint32_t system_format,
-                               uint64_t start, Extent known)
+                               int64_t start, Extent known)
     : keys_(std::move(keys)), system_format_(system_format), start_(start), known_(known) {
-  file_.Open(path.c_str());
+  OpenRecording(path.c_str(), system_format, &file_);
 }
 
 bool PictureNumbers::Read(size_t key, Group* group) {
@@ -22,7 +23,7 @@ bool PictureNumbers::Read(size_t key, Group* group) {
   // Those in front of the first key frame were never counted.
   if (key > 0) group->first += read->leading;
   group->pictures = static_cast<uint32_t>(read->shown.size());
-  for (const uint64_t time : read->shown) group->times.push_back(static_cast<uint32_t>(time - start_));
+  for (const int64_t time : read->shown) group->times.push_back(static_cast<uint32_t>(time - start_));
   return true;
 }
 

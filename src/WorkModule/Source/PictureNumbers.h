@@ -18,7 +18,7 @@ class PictureNumbers {
 
   // start: the first key frame's time by the stream's clock. known: what was found without the index, pictures being 0
   // when nobody has counted them.
-  PictureNumbers(std::shared_ptr<const KeyFrames> keys, const std::string& path, uint32_t system_format, uint64_t start,
+  PictureNumbers(std::shared_ptr<const KeyFrames> keys, const std::string& path, uint32_t system_format, int64_t start,
                  Extent known);
 
   // The picture that is on screen at that time.
@@ -42,7 +42,7 @@ class PictureNumbers {
 
   const std::shared_ptr<const KeyFrames> keys_;
   const uint32_t system_format_;
-  const uint64_t start_;
+  const int64_t start_;
   const Extent known_;
   zelvo::InputFile file_;
   std::mutex mutex_;
