@@ -123,9 +123,11 @@ bool KeyReferences::NamesReference(std::span<const uint8_t> slice) const {
 
 // The key frame's temporal layer refers to nothing above it, and the layer of these pictures only to itself and that.
 bool KeyReferences::HevcRefersToKey(std::span<const uint8_t> frame) {
+  constexpr uint32_t kSequenceSet = 33;
   for (const Unit unit : Units(frame, 3)) {
     const uint32_t type = unit[0] >> 1;
     const uint32_t layer = unit[1] & 7;
+    if (type == kSequenceSet) keeps_key_ = (unit[2] >> 1 & 7) >= 2;
     if (type >= 32) continue;
     const bool begins_picture = unit[2] & 0x80;
     if (type < 16 && layer > 1) return unit[0] == 0x02 && layer == 2 && begins_picture && !has_base_pictures_;

@@ -49,7 +49,7 @@ class KeyReferences {
   bool HevcRefersToKey(std::span<const uint8_t> frame);
 
   bool is_smart_ = false;
-  bool keeps_key_ = false;  // H.264: as a long-term reference
+  bool keeps_key_ = false;  // H.264: as a long-term reference; HEVC: there are layers for both kinds of P frames
   H264_COUNTING counting_ = {};
   PictureSet picture_set_;
   bool has_base_pictures_ = false;  // HEVC: others of the key frame's temporal layer have come since

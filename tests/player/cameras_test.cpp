@@ -427,6 +427,20 @@ TEST(Cameras, SmartCodedFilesAreSoughtAndPlayedBackwards) {
   }
 }
 
+// Every sixth picture behind a key frame refers to that alone.
+TEST(Cameras, DamageLastsToTheNextPictureThatRefersToTheKeyFrame) {
+  Camera camera = {.video = writers::ReadElementaryStream(TEST_DATA_DIR "/player/smart_hevc.265"),
+                   .width = 96,
+                   .height = 64,
+                   .codec = kCodecHevc,
+                   .smart = true};
+  ByteString& spoilt = camera.video[3].data;
+  std::fill(spoilt.begin() + 16, spoilt.end(), 0xFF);
+  Numbers expected = Range(0, 2);
+  for (const int picture : Range(7, 49)) expected.push_back(picture);
+  EXPECT_EQ(Viewer("smart_hevc", camera, kProgramFile).PlayFast().pictures, expected);
+}
+
 // Such an index was made when every mark of smart coding was believed. The file's key frames are those of every twelfth
 // picture.
 TEST(Cameras, AnIndexThatListsOrdinaryPicturesLeadsToTheirKeyFrames) {
