@@ -291,6 +291,8 @@ bool CZRVDecoder::IsWanted(uint8_t* data, uint32_t* length) {
   const bool too_fast = (speed > 4.0f && rate >= 20.0f) || (speed > 7.0f && rate > 10.0f && rate < 20.0f);
   if (!too_fast || stream_.size.Samples() < kLargePicture) return true;
   if (ChecFrameDecode(data, *length)) return true;
+  // Those that overtake a picture give it its number and, in some containers, its time.
+  if (stream_.record.frame.type == kFrameB) return true;
   // In an ordinary stream later frames refer to this one.
   if (!state_.smart) state_.need_key = true;
   return false;

@@ -289,6 +289,21 @@ TEST_F(ScriptedDecoder, DecodesTheFramesThatAreAskedFor) {
   }
 }
 
+TEST_F(ScriptedDecoder, FastPlayLeavesOutNothingThatOvertakesAPicture) {
+  Make(kCodecMpeg4);
+  const auto push = [&](uint32_t type, uint32_t number) {
+    VIDEO_DEC_PARA record = Record(type, number);
+    record.frame.width = 1920, record.frame.height = 1088;
+    return Push(record);
+  };
+  EXPECT_EQ(push(kFrameI, 0), MP_OK);
+  EXPECT_EQ(push(kFrameP, 1), MP_OK);
+  decoder->SetPlaySpeed(8);
+  EXPECT_EQ(push(kFrameB, 2), MP_OK);
+  EXPECT_EQ(push(kFrameP, 3), MP_E_DECODE);
+  EXPECT_EQ(push(kFrameB, 4), MP_E_DECODE);
+}
+
 // Frames that refer to what was left out wait for the next key frame.
 TEST_F(ScriptedDecoder, BeginsAtAKeyFrame) {
   Make(kCodecMpeg4);
