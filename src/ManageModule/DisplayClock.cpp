@@ -68,6 +68,11 @@ void DisplayClock::Follow(uint32_t time, int64_t now) {
   start_time_ = last_time_ = time;
 }
 
+void DisplayClock::GoOnFrom(uint32_t time, int64_t now) {
+  Start(time, now);
+  was_dry_ = true;  // the next one may still have to be decoded
+}
+
 bool DisplayClock::IsHeldBack(uint32_t time, const Mode& mode, int64_t now) const {
   return restart_ || now - DueAt(time, mode) > kLateSound;
 }

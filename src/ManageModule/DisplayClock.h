@@ -32,6 +32,8 @@ class DisplayClock {
 
   // The next picture starts the clock again.
   void Restart() { restart_ = true; }
+  // The next picture follows one that a seek has just shown.
+  void GoOnFrom(uint32_t time, int64_t now);
   // No picture waits. is_dry: for want of data.
   void Idle(int64_t now, bool is_dry);
   Turn JudgePicture(const Picture& picture, const Mode& mode, int64_t now);

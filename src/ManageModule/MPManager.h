@@ -297,6 +297,7 @@ class CMPManager {
   void GoOnFromScreen(bool again);
   bool IsThinnedOut(const _MP_FRAME_INFO_& frame, float speed) const;
   void DecodeAt(int speed);
+  void LeaveKeyFrames();
 
   // Stepping
   void EnterStep(MP_STATUS step);
@@ -355,6 +356,7 @@ class CMPManager {
     long display_type = 1;
 
     Shared<bool> rebase = true;       // the next frame starts the display clock again
+    Shared<bool> sought = false;      // but the one on screen does, which a seek has shown
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
     LiveReserve reserve;
     Shared<bool> is_flooded = false;  // more of a live stream came than can wait for a view that stands still

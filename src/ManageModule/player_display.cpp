@@ -107,6 +107,11 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   if (state_.rebase) {
     state_.rebase = false;
     clock.Restart();
+    _MP_FRAME_INFO_ frame = {};
+    const bool is_sought = state_.sought.Exchange(false);
+    if (is_sought && renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) {
+      clock.GoOnFrom(frame.time_stamp, ZR_GetTickCount());
+    }
   }
   DisplayClock::Picture next = {};
   const uint32_t waiting = renderer_->GetTimeStamp(next.time, kChannelVideo);

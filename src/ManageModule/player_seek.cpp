@@ -146,6 +146,7 @@ uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSea
   ReadBeginning();
   if (const uint32_t result = PrePosition(type, position)) return result;
   const uint32_t shown = ProcessSetPosition(aim);
+  state_.sought = shown == MP_OK;
   const uint32_t result = PostPosition();
   return shown != MP_OK ? shown : result;
 }
@@ -273,8 +274,13 @@ void CMPManager::DecodeAt(int speed) {
   const auto before = static_cast<float>(decoder_->GetPlaySpeed(kChannelVideo));
   decoder_->SetPlaySpeed(speed, kChannelVideo);
   _MP_FRAME_INFO_ frame = {};
-  if (!state_.is_file || renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) != MP_OK) return;
-  if (!IsThinnedOut(frame, before) || IsThinnedOut(frame, static_cast<float>(speed)) || !MayMove()) return;
+  if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) != MP_OK) return;
+  if (IsThinnedOut(frame, before) && !IsThinnedOut(frame, static_cast<float>(speed))) LeaveKeyFrames();
+}
+
+// Key frames from far ahead may wait for the screen.
+void CMPManager::LeaveKeyFrames() {
+  if (!state_.is_file || !IsShowing() || !MayMove()) return;
   if (!source_->HasFileIndex() || !IsIndexReady() || source_->IsClockSetBack()) return;
   const Still still(*this);
   if (!still.IsHeld()) return;

@@ -90,10 +90,12 @@ uint32_t CMPManager::FindFrameBack(FrameSearch::Aim* aim) {
   const bool key_frames = state_.decode_type == 6;
   const bool smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
   uint32_t number = extent.NumberOf(frame);
+  // Its number may be that of a picture which was left out.
+  const bool is_misnumbered = extent.IsNumbered() && IsThinnedOut(frame, frame.play_speed);
 
   if (!IsReverse()) {
     if (IsFirstFrame(frame)) return MP_E_NOT_READY;
-    if (!extent.IsNumbered()) {
+    if (!extent.IsNumbered() || is_misnumbered) {
       *aim = {MP_POS_TIME, frame.time_stamp - 1};
       return MP_OK;
     }
@@ -125,5 +127,6 @@ uint32_t CMPManager::FindFrameBack(FrameSearch::Aim* aim) {
   }
   *aim = {MP_POS_FRAME, number};
   if (!extent.IsNumbered()) *aim = {MP_POS_TIME, extent.TimeOf(number)};
+  if (is_misnumbered) *aim = {MP_POS_TIME, frame.time_stamp + frame.time_per_frame};
   return MP_OK;
 }

@@ -95,6 +95,14 @@ TEST(Controls, ASeekThatShowsNothingFails) {
   EXPECT_FALSE(Zelvo_SetCurrentFrameNum(player.Port(), 5));
 }
 
+TEST(Controls, NothingIsSoughtWithoutVideo) {
+  KnownRecording recording("plain.mp4");
+  ASSERT_TRUE(Zelvo_SetDecodeFrameType(recording.Port(), ZELVO_DECODE_NO_VIDEO));
+  ASSERT_TRUE(Zelvo_CheckDiscontinuousFrameNum(recording.Port(), 0));
+  EXPECT_FALSE(Zelvo_SetCurrentFrameNum(recording.Port(), 5));
+  EXPECT_EQ(Zelvo_GetLastError(recording.Port()), ZELVO_NOT_SUPPORTED);
+}
+
 // Two recordings that were joined: a time names no place in them.
 TEST(Controls, AClockThatIsSetBackLeavesSeeksByPlace) {
   for (const uint32_t first_place : {2500u, 100u}) {
@@ -584,6 +592,28 @@ TEST(Controls, FastPlayKeepsItsPlace) {
       }
     }
   }
+}
+
+TEST(Controls, AllPicturesFollowTheKeyFrameOnScreen) {
+  KnownRecording recording("plain.ps");
+  ASSERT_TRUE(Zelvo_SetDecodeFrameType(recording.Port(), ZELVO_DECODE_KEY_FRAMES));
+  ASSERT_TRUE(Zelvo_SetCurrentFrameNum(recording.Port(), 0) && Zelvo_Play(recording.Port(), nullptr));
+  ASSERT_TRUE(WaitFor([&] { return recording.OnScreen() == 12; }));
+  ASSERT_TRUE(Zelvo_Pause(recording.Port(), 1));
+  ASSERT_TRUE(Zelvo_SetDecodeFrameType(recording.Port(), ZELVO_DECODE_ALL));
+  recording.TakeShown();
+  ASSERT_TRUE(Zelvo_OneByOne(recording.Port()));
+  EXPECT_EQ(recording.TakeShown(), std::vector{13});
+}
+
+// Five seconds pass between these two.
+TEST(Controls, ThePictureSoughtStaysForItsTime) {
+  KnownRecording recording("uneven.ts");
+  ASSERT_TRUE(Zelvo_Play(recording.Port(), nullptr));
+  ASSERT_TRUE(Zelvo_SetPlayedTimeEx(recording.Port(), recording.TimeOf(34)));
+  recording.TakeShown();
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  EXPECT_EQ(recording.TakeShown(), std::vector<int>());
 }
 
 // They wait for the screen when play slows down.

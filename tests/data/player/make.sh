@@ -48,7 +48,7 @@ video plain 352x288 50 -crf 42 -bf 0 -x264-params keyint=12:scenecut=0
 video reordered 352x288 50 -crf 42 -bf 3 -x264-params keyint=12:scenecut=0:b-adapt=0
 video large 1920x1080 5 -crf 45 -bf 2 -x264-params keyint=12:scenecut=0:b-adapt=0
 source="color=s=1920x1080:r=25[all];color=white:s=64x64:r=25[square];[all][square]overlay=8*n:4*n" \
-  video walk 1920x1080 200 -crf 45 -bf 0 -x264-params keyint=25:scenecut=0
+  video walk 1920x1080 200 -crf 45 -bf 4 -x264-params open-gop=1:keyint=25:scenecut=0:b-adapt=0
 video open 352x288 50 -crf 42 -bf 3 -x264-params open-gop=1:keyint=12:scenecut=0:b-adapt=0
 video deep 352x288 50 -crf 45 -bf 11 -x264-params keyint=25:scenecut=0:b-adapt=0
 for video in plain reordered; do
