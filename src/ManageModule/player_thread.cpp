@@ -21,8 +21,14 @@ bool IsPending(uint32_t result) {
   return result == MP_E_VIDEO_PENDING || result == MP_E_SOUND_PENDING || result == MP_E_PRIVATE_PENDING;
 }
 
+// Nobody can split or decode what was read, but what follows may be better.
+bool IsFruitless(uint32_t result) {
+  return result == MP_E_SPLIT || result == MP_E_ORDER || result == MP_E_PARAMETER || result == MP_E_NOT_SUPPORTED;
+}
+
 // What the next pass would only be told again.
 bool IsRefusal(uint32_t result) {
+  if (IsFruitless(result)) return false;
   switch (result) {
     case MP_OK:
     case MP_E_END_OF_DATA:
@@ -30,8 +36,6 @@ bool IsRefusal(uint32_t result) {
     case MP_E_NEED_MORE_DATA:
     case MP_E_DECODE:  // a frame was lost, or its sound; the next one may do better
     case MP_E_SOUND_OUTPUT:
-    case MP_E_SPLIT:
-    case MP_E_ORDER:  // nothing decodes this frame
     case MP_E_VIDEO_PENDING:
     case MP_E_SOUND_PENDING:
     case MP_E_PRIVATE_PENDING:
@@ -129,7 +133,7 @@ void CMPManager::ReadPass(uint64_t seen) {
 
 // Damaged data is passed over quickly, but data that can never be split or decoded doesn't keep a processor busy.
 void CMPManager::Rest(uint32_t result, uint64_t seen) {
-  fruitless_passes_ = result == MP_E_SPLIT || result == MP_E_ORDER ? fruitless_passes_ + 1 : 0;
+  fruitless_passes_ = IsFruitless(result) ? fruitless_passes_ + 1 : 0;
   const bool rests = result == MP_E_NEED_MORE_DATA || IsRefusal(result) || fruitless_passes_ % 64 == 63;
   if (rests) wakeup_.Sleep(state_.speed >= 8 ? 1 : 5, seen);
 }
