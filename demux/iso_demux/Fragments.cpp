@@ -160,15 +160,17 @@ uint32_t get_frame_param(Context& context, Track& track) {
   FragmentTrack& samples = FragmentOf(context, track);
   const uint32_t size = samples.Size();
   const uint64_t offset = samples.data_offset;
+  const bool gives_nothing = size == 0 || size > stream.frame_area.size();
+  const uint32_t count = gives_nothing ? samples.Alike() : 1;
   // Parameter sets once a fragment are enough: nobody joins in its middle.
   const bool key = track.kind == kVideo && !std::exchange(samples.begun, true);
   const auto delay = static_cast<int32_t>(samples.Value(FragmentTrack::kComposition, 0));
   output.time = track.Milliseconds(static_cast<double>(stream.ticks[track.kind]) + delay);
   output.last_frame = 0;
-  if (track.kind == kVideo) output.frame_number = context.next[kVideo]++;
-  stream.ticks[track.kind] += samples.Value(FragmentTrack::kDuration, samples.default_duration);
-  samples.data_offset += size;
-  ++samples.next;
+  if (track.kind == kVideo) output.frame_number = std::exchange(context.next[kVideo], context.next[kVideo] + count);
+  stream.ticks[track.kind] += uint64_t{count} * samples.Value(FragmentTrack::kDuration, samples.default_duration);
+  samples.data_offset += uint64_t{count} * size;
+  samples.next += count;
   const uint32_t result = offset > stream.data_size ? uint32_t{kIsoBadSize} : DescribeFrame(context, track, {});
   if (result != kIsoOk) {
     samples.PassRun();  // the others of the run fail alike

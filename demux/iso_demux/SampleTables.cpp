@@ -4,13 +4,32 @@
 
 namespace zelvo::iso {
 
+void ValueCursor::Pass(const Table& table) {
+  const uint64_t samples = table.Word(entry);
+  first_sample += samples;
+  sum += samples * table.Word(entry++, 1);
+}
+
+void ValueCursor::GoBack(const Table& table) {
+  const uint64_t samples = table.Word(--entry);
+  first_sample -= samples;
+  sum -= samples * table.Word(entry, 1);
+}
+
 bool ValueCursor::Find(const Table& table, uint64_t sample) {
-  if (sample < first_sample) *this = {};
-  for (; entry < table.Count(); ++entry) {
-    const uint64_t samples = table.Word(entry);
-    if (sample - first_sample < samples) return true;
-    first_sample += samples;
-    sum += samples * table.Word(entry, 1);
+  if (sample < first_sample / 2) *this = {};
+  while (sample < first_sample) GoBack(table);
+  for (; entry < table.Count(); Pass(table)) {
+    if (sample - first_sample < table.Word(entry)) return true;
+  }
+  return false;
+}
+
+bool ValueCursor::FindTotal(const Table& table, uint64_t total) {
+  if (total < sum / 2) *this = {};
+  while (total < sum) GoBack(table);
+  for (; entry < table.Count(); Pass(table)) {
+    if (total - sum < uint64_t{table.Word(entry)} * table.Word(entry, 1)) return true;
   }
   return false;
 }
@@ -55,8 +74,15 @@ bool Track::ReadRun(uint32_t number, uint64_t first_sample) {
   return true;
 }
 
+bool Track::ReadRunBefore() {
+  const uint32_t number = run_.number - 1;
+  const uint64_t samples = uint64_t{run_.first_chunk + 1 - runs.Word(number)} * runs.Word(number, 1);
+  return ReadRun(number, run_.first_sample - samples);
+}
+
 bool Track::FindRunOfSample(uint64_t sample) {
-  if ((run_.number == ChunkRun::kNone || sample < run_.first_sample) && !ReadRun(0, 0)) return false;
+  if ((run_.number == ChunkRun::kNone || sample < run_.first_sample / 2) && !ReadRun(0, 0)) return false;
+  while (sample < run_.first_sample) ReadRunBefore();
   while (sample - run_.first_sample >= run_.Samples()) {
     if (!ReadRun(run_.number + 1, run_.first_sample + run_.Samples())) return false;
   }
@@ -64,7 +90,8 @@ bool Track::FindRunOfSample(uint64_t sample) {
 }
 
 bool Track::FindRunOfChunk(uint32_t chunk) {
-  if ((run_.number == ChunkRun::kNone || chunk < run_.first_chunk) && !ReadRun(0, 0)) return false;
+  if ((run_.number == ChunkRun::kNone || chunk < run_.first_chunk / 2) && !ReadRun(0, 0)) return false;
+  while (chunk < run_.first_chunk && run_.number > 0) ReadRunBefore();
   while (chunk >= uint64_t{run_.first_chunk} + run_.chunks) {
     if (!ReadRun(run_.number + 1, run_.first_sample + run_.Samples())) return false;
   }
@@ -88,28 +115,32 @@ bool Track::get_frame_info(uint32_t frame, FrameInfo* info) {
   const auto in_chunk = static_cast<uint32_t>(in_run % run_.samples_per_chunk);
   const auto chunk = static_cast<uint32_t>(run_.first_chunk + in_run / run_.samples_per_chunk);
   if (chunk >= chunks.Count()) return false;
+  if (sample_size) {
+    *info = {get_chunk_offset(chunk) + uint64_t{in_chunk} * sample_size, sample_size, run_.description};
+    return true;
+  }
   const uint32_t first = frame - in_chunk;
-  if (chunk != placed_chunk_ || frame < placed_frame_) {
+  if (chunk != placed_chunk_ || frame - first < (placed_frame_ - first) / 2) {
     placed_chunk_ = chunk;
     placed_frame_ = first;
     placed_offset_ = get_chunk_offset(chunk);
   }
-  if (sample_size) {
-    placed_offset_ += uint64_t{frame - placed_frame_} * sample_size;
-    placed_frame_ = frame;
-  }
-  for (; placed_frame_ < frame; ++placed_frame_) placed_offset_ += get_sample_size(placed_frame_);
-  *info = {placed_offset_, get_sample_size(frame), run_.description};
+  for (; placed_frame_ < frame; ++placed_frame_) placed_offset_ += sizes.Word(placed_frame_);
+  while (placed_frame_ > frame) placed_offset_ -= sizes.Word(--placed_frame_);
+  *info = {placed_offset_, sizes.Word(frame), run_.description};
   return true;
 }
 
 double Track::TicksPerSample() {
-  if (ticks_per_sample_ == 0 && !FindRunOfChunk(chunks.Count()) && run_.number != ChunkRun::kNone) {
-    // The search ended at the last run.
-    const uint64_t samples = run_.first_sample + run_.Samples();
-    if (samples > 0) ticks_per_sample_ = static_cast<double>(SampleTicks()) / static_cast<double>(samples);
+  if (!ticks_per_sample_) {
+    ticks_per_sample_ = 0;
+    if (!FindRunOfChunk(chunks.Count()) && run_.number != ChunkRun::kNone) {
+      // The search ended at the last run.
+      const uint64_t samples = run_.first_sample + run_.Samples();
+      if (samples > 0) ticks_per_sample_ = static_cast<double>(SampleTicks()) / static_cast<double>(samples);
+    }
   }
-  return ticks_per_sample_;
+  return *ticks_per_sample_;
 }
 
 bool Track::get_timestamp_by_num(uint32_t frame, FrameTime* time) {
@@ -139,18 +170,10 @@ uint32_t Track::get_num_by_time(uint32_t ms) {
     const uint64_t in_run = static_cast<uint64_t>(static_cast<double>(target) / ticks) - run_.first_sample;
     return std::min(static_cast<uint32_t>(run_.first_chunk + in_run / run_.samples_per_chunk), Frames());
   }
-  ValueCursor at;
-  for (; at.entry < durations.Count(); ++at.entry) {
-    const uint64_t samples = durations.Word(at.entry);
-    const uint64_t ticks = durations.Word(at.entry, 1);
-    if (target - at.sum < samples * ticks) {
-      const uint64_t frame = at.first_sample + (target - at.sum) / ticks + 1;
-      return static_cast<uint32_t>(std::min<uint64_t>(frame, Frames()));
-    }
-    at.first_sample += samples;
-    at.sum += samples * ticks;
-  }
-  return Frames();
+  ValueCursor& at = duration_cursor_;
+  if (!at.FindTotal(durations, target)) return Frames();
+  const uint64_t frame = at.first_sample + (target - at.sum) / durations.Word(at.entry, 1) + 1;
+  return static_cast<uint32_t>(std::min<uint64_t>(frame, Frames()));
 }
 
 uint32_t Track::FrameBehind(uint64_t offset) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "common/ByteReader.h"
@@ -30,15 +31,20 @@ class Table {
   uint32_t words_ = 1;
 };
 
-// Where playing on has got to in a table of (samples, value of each), so that a frame costs the same at the end
-// of a long file as at its start. Going back starts over.
+// Where playing on has got to in a table of (samples, value of each). A frame costs the same at the end of a long file
+// as at its start, and so does the one before it: seeks may go back frame by frame.
 struct ValueCursor {
   uint32_t entry = 0;
   uint64_t first_sample = 0;
   uint64_t sum = 0;  // of the values of all samples before it
 
-  // Moves to the entry that holds the sample; false when none does.
+  // Moves to the entry that holds the sample, or the one in which the sum reaches beyond a total; false when none does.
   bool Find(const Table& table, uint64_t sample);
+  bool FindTotal(const Table& table, uint64_t total);
+
+ private:
+  void Pass(const Table& table);
+  void GoBack(const Table& table);
 };
 
 // A run of chunks that hold the same number of samples each.
@@ -117,10 +123,10 @@ struct Track {
 
  private:
   bool ReadRun(uint32_t number, uint64_t first_sample);
+  bool ReadRunBefore();
   bool FindRunOfSample(uint64_t sample);
   bool FindRunOfChunk(uint32_t chunk);
   uint64_t get_chunk_offset(uint32_t chunk) const;
-  uint32_t get_sample_size(uint32_t sample) const { return sample_size ? sample_size : sizes.Word(sample); }
   double TicksPerSample();
 
   ValueCursor duration_cursor_;
@@ -130,11 +136,11 @@ struct Track {
   uint32_t placed_frame_ = 0;
   uint32_t placed_chunk_ = ChunkRun::kNone;
   uint64_t placed_offset_ = 0;
-  double ticks_per_sample_ = 0;
+  std::optional<double> ticks_per_sample_;  // 0 when the tables don't tell
 };
 
-// The listed key frames, as far as their numbers rise: going back for one would start the walk through the table of
-// times again.
+// The listed key frames, as far as their numbers rise: those that go to and fro would have the table of times walked
+// through for each.
 struct KeyWalk {
   uint32_t entry = 0;
   uint32_t number = 0;  // of the key frame, from 1

@@ -29,6 +29,8 @@ struct FragmentTrack {
   bool HasSample();
   uint32_t Value(Field field, uint32_t fallback) const;
   uint32_t Size() const { return Value(kSize, default_size); }
+  // How many samples the next one stands for: those that have nothing of their own are all like it.
+  uint32_t Alike() const { return flags ? 1 : entries.Count() - next; }
   void PassRun();
 
  private:

@@ -86,6 +86,21 @@ TEST_P(Files, GiveTheFramesThatFfmpegSees) {
   EXPECT_EQ(frames.back().info.sample_rate, file.sample_rate);
 }
 
+TEST_P(Files, GiveEachFrameAsTheFirstOneAskedFor) {
+  const std::string path = kData + GetParam().name;
+  IsoDemuxer used(path.c_str());
+  used.ReadAll();
+  for (uint32_t number = used.Frames().back().info.frame_number + 1; number-- > 0;) {
+    SCOPED_TRACE(number);
+    IsoDemuxer fresh(path.c_str());
+    for (const uint32_t locate : {kIsoByNumber, kIsoNextFrame}) {
+      ASSERT_EQ(used.Read(locate, number), fresh.Read(locate, number));
+      EXPECT_EQ(used.Frames().back().info.time, fresh.Frames().back().info.time);
+      EXPECT_TRUE(used.Frames().back().data == fresh.Frames().back().data);
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Muxer, Files,
                          testing::Values(File{"h264.mp4", kIsoH264, kIsoAac, 1, 16000},
                                          File{"start.mp4", kIsoH264, kIsoAac, 2, 48000}, File{"intra.mp4", kIsoH264},

@@ -36,11 +36,29 @@ ByteString KeysToAndFro(uint32_t count) {
   return movie.File();
 }
 
+// All samples are listed, and none of them is one.
+ByteString FalseKeys(uint32_t count) {
+  SharedSamples movie{.samples = count, .time_scale = 25};
+  movie.durations = Table("stts", count, Repeat(count, [](uint32_t) { return ByteString().Big(1, 4).Big(1, 4); }));
+  movie.keys = Table("stss", count, Repeat(count, [](uint32_t i) { return ByteString().Big(i + 1, 4); }));
+  return movie.File();
+}
+
 // Without a list all samples are key frames, and the index has each of them.
 ByteString ClaimedKeys(uint32_t) {
   SharedSamples movie{.samples = 1 << 24};
   movie.keys = {};
   return movie.File();
+}
+
+// It would begin at once, and never go on.
+ByteString SoundWithoutDurations(uint32_t count) {
+  const ByteString sizes = Box("stsz", ByteString().Big(1, 8).Big(1600, 4));
+  ByteString tables = Table("stsd", 1, Box("alaw", ByteString().Fill(0, 28)));
+  tables.Add(Table("stts", count, Repeat(count, [](uint32_t) { return ByteString().Big(1, 4).Big(0, 4); })));
+  tables.Add(Table("stsc", 1, ByteString().Big(1, 4).Big(160, 4).Big(1, 4))).Add(sizes);
+  tables.Add(Table("stco", 10, ByteString().Fill(0, 40)));
+  return SharedSamples{.samples = 4 * count, .other_tracks = writers::Track("soun", 8000, 1600, tables)}.File();
 }
 
 // Nobody can decode what they hold.
@@ -96,6 +114,13 @@ ByteString RunsThatClaimMuch(uint32_t count) {
   return AlikeInFragments(1, count, 20 * count, 20 * count);
 }
 
+// Samples without a byte, of media data that never come.
+ByteString EmptySamples(uint32_t count) {
+  const ByteString run = Box("tfhd", ByteString().Big(16, 4).Big(1, 4).Big(0, 4)).Add(Table("trun", 1 << 22, {}));
+  const ByteString fragment = Box("moof", Box("traf", run)).Big(UINT32_MAX, 4).Add(Text("mdat"));
+  return SharedSamples{.samples = 0, .data = {}}.Stream().Add(Repeat(count, [&](uint32_t) { return fragment; }));
+}
+
 ByteString NothingButDescriptions(uint32_t count) {
   const ByteString description = Text("stsd").Fill(0, 12).Add(Text("avc1"));
   return Box("ftyp", Text("isom")).Add(Box("mdat", {})).Add(Repeat(count, [&](uint32_t) { return description; }));
@@ -126,6 +151,13 @@ ByteString TimesWithoutPictures(uint32_t count) {
   stream.Add(Repeat(count, [](uint32_t i) { return writers::WritePes(0xE0, ByteString{0}, {.pts = 10 * i + 10}); }));
   const ByteString units = Repeat(count, [](uint32_t) { return ByteString{9, 0, 0, 1, 0x68}; });
   return stream.Add(writers::WritePes(0xE0, units, {}));
+}
+
+// Each is a key frame of 16 x 16 samples, which no decoder takes.
+ByteString TinyPictures(uint32_t count) {
+  ByteString stream = writers::WriteMediaHeader({kFormatProgramStream, kCodecH264}).Add(writers::WritePack(0, 0));
+  stream.Add(writers::WriteProgramMap({}, {kVideo})).Add(writers::WritePes(0xE0, kKeyPicture, {.pts = 0}));
+  return stream.Add(writers::WritePes(0xE0, Repeat(count, [](uint32_t) { return kKeyPicture; }), {}));
 }
 
 // Tables of many programs that give their numbers to each other again and again.
@@ -176,16 +208,20 @@ const std::vector<BadTables>& AllBadTables() {
   using enum BadTables::Way;
   static const std::vector<BadTables> all = {
       {"MP4: key frames to and fro", kFile, 15'000, KeysToAndFro},
+      {"MP4: key frames that are none", kFile, 15'000, FalseKeys},
       {"MP4: key frames that are only claimed", kFile, 1, ClaimedKeys},
+      {"MP4: sound without durations", kFile, 15'000, SoundWithoutDurations},
       {"MP4: video of an unknown kind", kFile, 20'000, UnknownVideo},
       {"MP4: two large descriptions in turn", kFile, 4'000, TwoDescriptions},
       {"MP4: many descriptions in turn", kFile, 10'000, ManyDescriptions},
       {"MP4: parameter sets nearly alike", kFile, 50, SetsNearlyAlike},
       {"MP4: fragments that claim much", kStream, 1'000, FragmentsThatClaimMuch},
+      {"MP4: fragments of empty samples", kStream, 1'000, EmptySamples},
       {"MP4: runs that claim much", kStream, 3'000, RunsThatClaimMuch},
       {"MP4: nothing but descriptions", kStreamWithoutHeader, 10'000, NothingButDescriptions},
       {"own format: long groups", kFile, 12'000, LongGroups},
       {"program stream: times without pictures", kFile, 15'000, TimesWithoutPictures},
+      {"program stream: pictures too small to decode", kStream, 10'000, TinyPictures},
       {"transport stream: tables that change", kFile, 5'000, TablesThatChange},
       {"AVI: one chunk", kFile, 20'000, OneChunk},
       {"JPEG: refinements", kStream, 1'000, Refinements},

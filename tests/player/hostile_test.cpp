@@ -196,6 +196,7 @@ double PlayBadTables(const BadTables& tables, uint32_t times) {
     if (player.OpenIndexed(file.Path())) {
       EXPECT_TRUE(Zelvo_Play(player.Port(), nullptr));
       EXPECT_TRUE(player.WaitForEnd());
+      Zelvo_SetPlayPos(player.Port(), 0.5f);
       uint32_t index_size = 0;
       Zelvo_GetRefValue(player.Port(), nullptr, &index_size);
     }

@@ -34,7 +34,7 @@ ByteString VideoEntry::WriteH264(const ByteString& sequence_set, const ByteStrin
 ByteString SharedSamples::Index() const {
   const ByteString sizes = Box("stsz", ByteString().Big(sample_size, 8).Big(samples, 4).Fill(0, 4));
   const ByteString tables = ByteString(descriptions).Add(durations).Add(keys).Add(runs).Add(sizes).Add(chunks);
-  return Box("moov", Track("vide", time_scale, samples, tables));
+  return Box("moov", Track("vide", time_scale, samples, tables).Add(other_tracks));
 }
 
 ByteString SharedSamples::File() const {

@@ -30,6 +30,7 @@ struct SharedSamples {
   ByteString keys = Table("stss", 1, ByteString().Big(1, 4));
   ByteString runs = Table("stsc", 1, ByteString().Big(1, 4).Big(UINT32_MAX, 4).Big(1, 4));
   ByteString chunks = Table("stco", 1, ByteString().Big(kData, 4));
+  ByteString other_tracks = {};
   ByteString data = ByteString().Big(12, 4).Add(ByteString{0x41, 0x9A}).Fill(0x9A, 10);
 
   ByteString Index() const;

@@ -48,12 +48,14 @@ uint32_t CFileSplitter::SplitData(_MP_DATA_* in, _MP_DATA_* out) {
     next_frame_ = number;
     return MP_E_END_OF_DATA;
   }
-  Payload payload;
   // Time counts from the first key frame of the file, also when play hasn't come so far yet.
-  while (locate && !base_time_ && !Skips(MP_SKIP_VIDEO) && ReadFrame(std::nullopt, &payload) == MP_OK) {
-    ProcessPayload(payload);
+  while (locate && !base_time_ && !has_no_key_ && !Skips(MP_SKIP_VIDEO)) {
+    Payload passed;
+    has_no_key_ = ReadFrame(std::nullopt, &passed) != MP_OK;
+    ProcessPayload(passed);
     ResetSplit();
   }
+  Payload payload;
   if (ReadFrame(locate ? std::optional(number) : std::nullopt, &payload) != MP_OK) return MP_E_END_OF_DATA;
   ProcessPayload(payload);
   if (ready_.length > 0 && ready_.pin == kChannelVideo) *out = {ready_.data, ready_.length, &video_};
@@ -165,6 +167,7 @@ uint32_t CFileSplitter::ResetSplit() {
 uint32_t CFileSplitter::ResetBaseTimeNum() {
   first_time_.reset();
   base_time_.reset();
+  has_no_key_ = false;
   return MP_OK;
 }
 

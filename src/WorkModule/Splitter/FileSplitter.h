@@ -82,6 +82,7 @@ class CFileSplitter : public CBaseSplitter {
   std::optional<uint32_t> key_time_;
   std::optional<uint32_t> first_time_;  // of the first video frame, which need not be a key frame
   std::optional<uint32_t> base_time_;
+  bool has_no_key_ = false;  // as a walk to its end has shown
   std::optional<uint32_t> audio_base_time_;
   uint32_t next_frame_ = 0;
   // The demultiplexer stands elsewhere, at first in front of the first video frame.
