@@ -1,9 +1,11 @@
 #include "demux/avi_demux/AviDemux.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <memory>
 #include <new>
+#include <string_view>
 
 #include "common/ByteReader.h"
 #include "common/InputFile.h"
@@ -30,7 +32,7 @@ struct Entry {
 struct State {
   InputFile file;
   Header header;
-  std::unique_ptr<uint8_t[]> behind_data;  // until the caller has given memory for it
+  std::unique_ptr<uint8_t[]> own_index;  // until the caller has given memory for it
   std::span<const uint8_t> index;
   uint32_t entries = 0;
   uint32_t last = 0;  // the last that can be handed out
@@ -97,14 +99,16 @@ uint32_t State::Locate(uint32_t frame) {
   return kAviNoFrame;
 }
 
-// The index among the bytes behind the media data; empty when there is none.
-std::span<const uint8_t> FindIndex(std::span<const uint8_t> rest) {
-  constexpr uint8_t kName[] = {'i', 'd', 'x', '1'};
-  const auto found = std::search(rest.begin(), rest.end(), std::begin(kName), std::end(kName));
-  ByteReader in(rest.subspan(static_cast<size_t>(found - rest.begin())));
-  in.Skip(4);
-  const uint32_t size = in.U32Le();
-  return in.Rest().first(std::min<size_t>(in.Left(), size));
+// Where the index begins, among what lies behind the media data, or the file's size.
+uint64_t FindIndex(const State& state) {
+  constexpr std::string_view kName = "idx1";
+  std::array<uint8_t, 16 << 10> piece;
+  for (uint64_t at = state.header.data_end; at < state.file.Size(); at += piece.size() - kName.size() + 1) {
+    const size_t read = state.file.ReadAt(at, piece);
+    const void* const found = memmem(piece.data(), read, kName.data(), kName.size());
+    if (found) return at + static_cast<size_t>(static_cast<const uint8_t*>(found) - piece.data());
+  }
+  return state.file.Size();
 }
 
 uint32_t OpenFile(const _AVIDEMUX_PARAM_& param, State* state) {
@@ -132,14 +136,18 @@ bool CountsFromFileStart(const State& state) {
   return !is_at(state.header.movi + offset) && is_at(offset);
 }
 
-// Reads what lies behind the media data, where the index is.
 uint32_t ReadIndex(State* state) {
-  const uint64_t size = state->file.Size() - state->header.data_end;
-  state->behind_data.reset(new (std::nothrow) uint8_t[size]);
-  if (!state->behind_data) return kAviNoMemory;
-  const std::span<uint8_t> bytes(state->behind_data.get(), size);
-  if (state->file.ReadAt(state->header.data_end, bytes) != size) return kAviFileFailure;
-  state->index = FindIndex(bytes);
+  constexpr uint32_t kHeader = 8;
+  const uint64_t begin = FindIndex(*state) + kHeader;
+  uint8_t size_field[4] = {};
+  state->file.ReadAt(begin - sizeof size_field, size_field);
+  const uint64_t left = state->file.Size() - std::min(begin, state->file.Size());
+  const size_t size = std::min<uint64_t>(ByteReader(size_field).U32Le(), left);
+  state->own_index.reset(new (std::nothrow) uint8_t[size]);
+  if (!state->own_index) return kAviNoMemory;
+  const std::span<uint8_t> index(state->own_index.get(), size);
+  if (state->file.ReadAt(begin, index) != size) return kAviFileFailure;
+  state->index = index;
   // All of them: headers often count fewer chunks than were written.
   state->entries = static_cast<uint32_t>(state->index.size() / kEntrySize);
   if (state->entries > 0 && CountsFromFileStart(*state)) state->header.movi = 0;
@@ -157,13 +165,13 @@ uint32_t FrameSize(const State& state) {
 }
 
 uint32_t Create(_AVIDEMUX_PARAM_* param, State* state, void** handle) {
-  const uint64_t rest = state->file.Size() - state->header.data_end;
-  if (!param->index_memory || !handle || param->index_memory_size < kMemoryForState + rest) return kAviParameter;
+  const size_t size = state->index.size();
+  if (!param->index_memory || !handle || param->index_memory_size < kMemoryForState + size) return kAviParameter;
   if (state->index.empty()) return kAviFileFailure;
   uint8_t* const memory = param->index_memory + kMemoryForState;
-  std::copy_n(state->behind_data.get(), rest, memory);
-  state->index = {memory + (state->index.data() - state->behind_data.get()), state->index.size()};
-  state->behind_data.reset();
+  std::copy_n(state->own_index.get(), size, memory);
+  state->index = {memory, size};
+  state->own_index.reset();
   uint64_t left = kMostReadings * state->file.Size();
   for (uint32_t i = 0; i < state->entries; ++i) {
     const Entry entry = state->EntryAt(i);
@@ -243,7 +251,7 @@ uint32_t AVIDEMUX_GetMemSize(_AVIDEMUX_PARAM_* param) {
   if (!state) return kAviNoMemory;
   if (const uint32_t result = OpenFile(*param, state.get())) return result;
   if (const uint32_t result = ReadIndex(state.get())) return result;
-  param->index_memory_size = static_cast<uint32_t>(state->file.Size() - state->header.data_end + kMemoryForState);
+  param->index_memory_size = static_cast<uint32_t>(state->index.size() + kMemoryForState);
   param->frame_size = FrameSize(*state);
   param->scratch = state.release();
   return kAviOk;

@@ -201,6 +201,24 @@ TEST_F(Changed, TheBufferHoldsTheLargestChunk) {
   EXPECT_EQ(demuxer.Chunks().back().data.size(), kSize + 7);
 }
 
+// Other data may lie on both sides of it.
+TEST_F(Changed, OnlyTheIndexIsKeptInMemory) {
+  const std::vector<AviChunk> all = AviDemuxer((kData + "h264.avi").c_str()).ReadAll();
+  const size_t index = Find("idx1");
+  for (const size_t before : {0, 16382, 50000}) {
+    constexpr size_t kBehind = 1 << 20;
+    ByteString file = good_;
+    file.insert(file.begin() + static_cast<ptrdiff_t>(index), before, 0);
+    file.Fill(0, kBehind);
+    const ByteString size = ByteString().Little(file.size() - 8, 4);
+    std::copy(size.begin(), size.end(), &file[4]);
+    const TemporaryFile on_disk(file);
+    AviDemuxer demuxer(on_disk.Path());
+    EXPECT_EQ(demuxer.ReadAll().size(), all.size()) << before;
+    EXPECT_LT(demuxer.Info().index_memory_size, good_.size() - index + 1000);
+  }
+}
+
 TEST_F(Changed, AnyNumberOfTheFileMayBeWrong) {
   const auto play = [](const ByteString& bytes) {
     const TemporaryFile file(bytes);
