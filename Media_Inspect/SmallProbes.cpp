@@ -131,9 +131,10 @@ bool ParseJpeg(Bytes data, Inspection& found) {
 
 // Files with an ID3v2 tag.
 bool ParseFileMp3(const zelvo::InputFile& file, Inspection& found) {
-  constexpr uint64_t kLastTag = 128;
+  constexpr uint64_t kLastTag = 128, kLongestGap = 1 << 20;
   uint64_t at = GetMp3ID3V2Size(file);
   if (at == 0) return false;
+  uint64_t last_end = at;
   FileWords words(file);
   Inspection audio;
   Mp3Frame first{};
@@ -141,14 +142,14 @@ bool ParseFileMp3(const zelvo::InputFile& file, Inspection& found) {
   for (uint32_t header; at + kLastTag < file.Size() && words.Read(at, header);) {
     Mp3Frame frame;
     if (!ReadMp3Header(header, frame)) {
-      ++at;
+      if (++at - last_end > kLongestGap) break;
       continue;
     }
     if (frame.size == 0) break;
     if (frames++ == 0) first = frame;
     audio.SetAudio(kCodecMpegAudio);
     audio.SetAudioFormat(frame.channels, 16, frame.sample_rate, frame.kbit);
-    at += frame.size;
+    last_end = at += frame.size;
   }
   if (!frames) return false;
   const uint64_t seconds = frames * first.samples / first.sample_rate;

@@ -68,6 +68,17 @@ TEST(InspectionOfDamagedFiles, AnyBytesMayBeWrong) {
   }
 }
 
+// Else inspecting it would take as long as reading all of it.
+TEST(InspectionOfDamagedFiles, ReservedRoomEndsASound) {
+  const ByteString sound = writers::ReadFile(kData + "media_inspect/tagged.mp3");
+  ByteString work(1 << 20), twice(sound);
+  const writers::TemporaryFile alone(sound), with_more({twice.Add(sound), sound.size(), 16 << 20});
+  MULTIMEDIA_INFO_V10 expected{}, found{};
+  ASSERT_EQ(File_Inspect_v10(alone.Path(), &expected, work.data(), uint32_t(work.size())), 0);
+  ASSERT_EQ(File_Inspect_v10(with_more.Path(), &found, work.data(), uint32_t(work.size())), 0);
+  EXPECT_EQ(found.audio[0].duration, expected.audio[0].duration);
+}
+
 // Sizes that lead back to where they stand, or past everything.
 TEST(InspectionOfDamagedFiles, NoSizeLeadsInACircle) {
   for (const uint64_t size : {0ull, 1ull, 7ull, 0xFFFFFFFFull, 0x100000000ull, ~0ull}) {
