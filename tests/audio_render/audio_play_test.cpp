@@ -89,9 +89,15 @@ TEST_F(AudioPlay, PlaysEveryFrameOnceAlsoWhenFeedingStopsForAWhile) {
   }
   std::vector<std::pair<int, int>> expected;
   for (int level = 1; level <= kFrames; ++level) expected.emplace_back(level, kFrameSamples);
-  for (int i = 0; i < 600 && Heard() != expected; ++i) std::this_thread::sleep_for(milliseconds(100));
+  // Other tests have other levels.
+  const auto heard = [] {
+    auto runs = Heard();
+    std::erase_if(runs, [](const auto& run) { return run.first < 1 || run.first > kFrames; });
+    return runs;
+  };
+  for (int i = 0; i < 600 && heard() != expected; ++i) std::this_thread::sleep_for(milliseconds(100));
   std::this_thread::sleep_for(milliseconds(200));  // nothing comes again
-  EXPECT_EQ(Heard(), expected);
+  EXPECT_EQ(heard(), expected);
 }
 
 TEST_F(AudioPlay, FramesThatWaitKeepTheirRateWhenAnotherOneComes) {
@@ -144,23 +150,23 @@ TEST_F(AudioPlay, WaitsToBeAskedUnlessSoundRunsFree) {
   uint32_t queued = 0, free = 0, time = 0;
   EXPECT_EQ(play_.RenderData(0), MP_E_ORDER);
   EXPECT_EQ(play_.GetNodeCount(&queued, &free), MP_E_NOT_READY);
-  EXPECT_EQ(Input(3), MP_OK);
+  EXPECT_EQ(Input(53), MP_OK);
   EXPECT_EQ(play_.GetNodeCount(&queued, &free), MP_OK);
   EXPECT_EQ(queued, 1u);
   EXPECT_EQ(free, 14u);
   EXPECT_EQ(play_.GetTimeStamp(time), MP_OK);
-  EXPECT_EQ(time, 60u);
+  EXPECT_EQ(time, 1060u);
   EXPECT_EQ(play_.PushRemainData(), MP_E_END_OF_DATA);
   EXPECT_EQ(play_.PushRemainData(), MP_OK);
 
   play_.SyncToAudio(0);
-  EXPECT_EQ(Input(4), MP_OK);
+  EXPECT_EQ(Input(54), MP_OK);
   EXPECT_EQ(play_.GetNodeCount(&queued, &free), MP_OK);
   EXPECT_EQ(queued, 0u);
 
   play_.CloseSound();
   play_.SyncToAudio(1);
-  EXPECT_EQ(Input(5), MP_OK);
+  EXPECT_EQ(Input(55), MP_OK);
   EXPECT_EQ(play_.GetTimeStamp(time), MP_E_NO_ROOM) << "a closed sound queues nothing";
 }
 

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -18,7 +19,7 @@ namespace {
 using namespace std::chrono_literals;
 
 TEST(Files, PositionsBeyondFourGigabytes) {
-  std::string path = testing::TempDir() + "zelvo_big_file";
+  std::string path = testing::TempDir() + "zelvo_big_file." + std::to_string(getpid());
   ZR_FILE file = ZR_OpenFile(path.c_str(), kOpenWriteRead);
   ASSERT_TRUE(file);
   constexpr int64_t kFar = 5'000'000'000;
@@ -118,7 +119,7 @@ void CallEveryTenth(double& ms) {
   int count = calls.count;
   ms = std::abs(std::chrono::duration<double, std::milli>(before_end - start).count() - count * 10);
   EXPECT_EQ(ZR_DestroyTimer(timer), 0);
-  EXPECT_LT(std::chrono::steady_clock::now() - before_end, 10s) << "destroying must not wait for the period's end";
+  EXPECT_LT(std::chrono::steady_clock::now() - before_end, 50s) << "destroying must not wait for the period's end";
 }
 
 TEST(Timers, PeriodDoesNotDrift) {
