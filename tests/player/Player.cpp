@@ -4,7 +4,6 @@
 #include <random>
 #include <stdexcept>
 #include <string_view>
-#include <thread>
 #include <utility>
 
 #include "tests/writers/PacketList.h"
@@ -25,15 +24,6 @@ size_t BitmapOf(char* data, int size, const FRAME_INFO& frame) {
 
 size_t HashOf(const void* data, size_t length) {
   return std::hash<std::string_view>()({static_cast<const char*>(data), length});
-}
-
-bool WaitFor(const std::function<bool()>& condition, std::chrono::milliseconds most) {
-  const auto end = std::chrono::steady_clock::now() + most;
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return true;
 }
 
 Player::Player() {

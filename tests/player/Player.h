@@ -5,11 +5,11 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
 
+#include "tests/support/WaitFor.h"
 #include "tests/writers/ByteString.h"
 
 // A decoded picture. The hashes are quicker than the checksum.
@@ -29,7 +29,6 @@ struct Shown {
 };
 
 size_t HashOf(const void* data, size_t length);
-bool WaitFor(const std::function<bool()>& condition, std::chrono::milliseconds most = std::chrono::minutes(5));
 
 // One port as an application uses it, and what its callbacks were given.
 class Player {

@@ -391,12 +391,10 @@ TEST(Controls, AStreamPlaysBackwardsAndTurnsRound) {
       for (int i = 0; i < 2; ++i) EXPECT_TRUE(Zelvo_Fast(port));
       player.Push(Record(suffix, video), 1);
       std::vector<size_t> pictures;
-      WaitFor(
-          [&] {
-            for (const Shown& shown : player.TakeShown()) pictures.push_back(shown.planes);
-            return pictures.size() >= video.frames.size();
-          },
-          std::chrono::seconds(20));
+      EXPECT_TRUE(WaitFor([&] {
+        for (const Shown& shown : player.TakeShown()) pictures.push_back(shown.planes);
+        return pictures.size() >= video.frames.size();
+      }));
       return pictures;
     };
     Zelvo_SetStreamOpenMode(port, 1);
@@ -618,20 +616,30 @@ TEST(Controls, ThePictureSoughtStaysForItsTime) {
 
 // They wait for the screen when play slows down.
 TEST(Controls, PicturesOfFastPlayAreNotRushedPast) {
+  constexpr size_t kPictures = 8;
+  constexpr int kInterval = 40;
   KnownRecording recording("walk.own", ReadRecording("walk.own"), KnownRecording::Clock::kByTime);
+  int ends = 0;
   const auto watch = [&](size_t pictures) {
     std::vector<Shown> shown;
     EXPECT_TRUE(WaitFor([&] {
       for (const Shown& picture : recording.GetPlayer().TakeShown()) shown.push_back(picture);
-      return shown.size() >= pictures;
+      return shown.size() >= pictures || recording.GetPlayer().Ends() > ends;
     }));
     return shown;
   };
-  for (int i = 0; i < 2; ++i) ASSERT_TRUE(Zelvo_Fast(recording.Port()));
-  watch(20);
-  ASSERT_TRUE(Zelvo_SpeedNormal(recording.Port()));
-  const std::vector<Shown> shown = watch(8);
-  EXPECT_GT(shown[7].at - shown[0].at, std::chrono::milliseconds(200));
+  // How much sooner than at normal speed the last of them comes.
+  EXPECT_TRUE(KeepsBelow(2 * kInterval, [&](double& ms) {
+    ends = recording.GetPlayer().Ends();
+    ASSERT_TRUE(Zelvo_SetPlayPos(recording.Port(), 0) && Zelvo_Play(recording.Port(), nullptr));
+    for (int i = 0; i < 2; ++i) ASSERT_TRUE(Zelvo_Fast(recording.Port()));
+    watch(20);
+    ASSERT_TRUE(Zelvo_SpeedNormal(recording.Port()));
+    const std::vector<Shown> shown = watch(kPictures);
+    if (shown.size() < kPictures) return;  // it was over before it slowed down
+    const std::chrono::duration<double, std::milli> took = shown[kPictures - 1].at - shown[0].at;
+    ms = (kPictures - 1) * kInterval - took.count();
+  }));
 }
 
 double Median(std::vector<double> values) {

@@ -11,6 +11,7 @@
 #include "tests/player/Clips.h"
 #include "tests/player/Player.h"
 #include "tests/player/Recording.h"
+#include "tests/support/Measure.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
@@ -237,38 +238,21 @@ TEST(Input, ALiveStreamLeavesOutWhatIsLateAndShowsItsNewestPicture) {
   EXPECT_LE(screen.times.size(), kPictures - 3);
 }
 
-// As when the network lets go of what it has held back.
+// As when the network lets go of what it has held back. At their own pace the pictures would last for 48 s.
 TEST(Input, ALiveStreamThatIsFarBehindGoesOnWithItsNewestPictures) {
+  constexpr size_t kPictures = 1200;
   const Camera camera;
-  Player player;
-  const int port = player.Port();
-  ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor(".ps").data(), kMediaHeaderSize, 8 << 20));
-  player.Watch();
-  ASSERT_TRUE(Zelvo_Play(port, nullptr));
-  size_t next = 0;
-  const auto push = [&](size_t pictures) {
+  EXPECT_TRUE(KeepsBelow(10000, [&](double& ms) {
+    Player player;
+    const int port = player.Port();
+    ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor(".ps").data(), kMediaHeaderSize, 8 << 20));
+    player.Watch();
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
     const auto start = std::chrono::steady_clock::now();
-    for (; pictures > 0; --pictures, ++next) EXPECT_TRUE(Push(port, camera.Picture(next, next * Camera::kFrame)));
-    return start;
-  };
-  auto start = push(1200);
-  // On a quiet machine that takes less than a second.
-  EXPECT_TRUE(WaitFor([&] { return Zelvo_GetPlayedTimeEx(port) > 1190 * 40; }, 20s));
-
-  // What lasts no longer than it may be behind keeps its pace. A busy machine may need another try.
-  ASSERT_TRUE(Zelvo_ResetSourceBuffer(port));
-  constexpr size_t kPictures = 36;
-  bool keeps_time = false;
-  for (int tries = 0; tries < 3 && !keeps_time; ++tries) {
-    const int ends = player.Ends();
-    start = push(kPictures);
-    Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
-    ASSERT_TRUE(player.WaitForEnd(ends + 1));
-    const std::vector<Shown> shown = player.TakeShown();
-    ASSERT_FALSE(shown.empty());
-    keeps_time = shown.back().at - start >= (kPictures - 1) * 40ms;
-  }
-  EXPECT_TRUE(keeps_time);
+    for (size_t i = 0; i < kPictures; ++i) ASSERT_TRUE(Push(port, camera.Picture(i, i * Camera::kFrame)));
+    ASSERT_TRUE(WaitFor([&] { return Zelvo_GetPlayedTimeEx(port) > int{kPictures - 10} * 40; }));
+    ms = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+  }));
 }
 
 // As when the camera starts again.

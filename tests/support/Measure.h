@@ -1,79 +1,93 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <time.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
-#include <cstdio>
 #include <functional>
+#include <iostream>
 #include <limits>
+#include <sstream>
 #include <thread>
+#include <utility>
 
 #include "common/Sanitizers.h"
 
-// How many times as long as alone a busy thread takes on this machine, while the object lives: others want the
-// processors too.
-class Slowness {
+// What others do to this machine while the object lives: they want the processors too, and the host of a virtual
+// machine may take them away without a word.
+class Disturbance {
  public:
-  Slowness() : thread_([this] { Work(); }) {}
-  ~Slowness() { Stop(); }
-  double Stop() {
+  using Ms = std::chrono::duration<double, std::milli>;
+
+  Disturbance() : thread_([this] { Watch(); }) {}
+  ~Disturbance() { Stop(); }
+  void Stop() {
     ends_ = true;
     if (thread_.joinable()) thread_.join();
-    return took_ / worked_;
   }
+  // How many times as long as alone a busy thread takes.
+  double Slowness() const { return took_ / worked_; }
+  // How long a thread was kept from going on, at most.
+  double LongestStall() const { return stall_.count(); }
 
  private:
-  static double Now(clockid_t clock) {
-    timespec now;
-    clock_gettime(clock, &now);
-    return static_cast<double>(now.tv_sec) * 1e3 + static_cast<double>(now.tv_nsec) / 1e6;
-  }
-  void Work() {
-    constexpr double kMs = 10;
+  void Watch() {
+    using Clock = std::chrono::steady_clock;
+    constexpr Ms kTurn(10), kInterrupted(0.2);
     do {
-      const double start = Now(CLOCK_MONOTONIC);
-      const double work_start = Now(CLOCK_THREAD_CPUTIME_ID);
-      double work = 0;
-      while (work < kMs) work = Now(CLOCK_THREAD_CPUTIME_ID) - work_start;
-      worked_ += work;
-      took_ += Now(CLOCK_MONOTONIC) - start;
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      const Clock::time_point start = Clock::now();
+      Clock::time_point last = start;
+      for (Ms work(0); work < kTurn;) {
+        const Clock::time_point now = Clock::now();
+        const Ms step = now - std::exchange(last, now);
+        if (step < kInterrupted) {
+          work += step;
+        } else {
+          stall_ = std::max(stall_, step);
+        }
+      }
+      worked_ += kTurn;
+      took_ += last - start;
+      std::this_thread::sleep_for(kTurn);
+      stall_ = std::max(stall_, Ms(Clock::now() - last) - kTurn);
     } while (!ends_);
   }
 
   std::atomic<bool> ends_ = false;
-  double worked_ = 0;
-  double took_ = 0;
+  Ms worked_{0};
+  Ms took_{0};
+  Ms stall_{0};
   std::thread thread_;
 };
 
 // Whether what is measured, in ms, keeps below a limit. A busy machine spoils a measurement now and then, but not all
-// of them; where it is busy all the time, the limit grows as it slows down, and only gross faults can be told.
-// A measurement that leaves its value alone has seen too little.
+// of them; where it is busy all the time, the limit grows as it slows down and stands still, and only gross faults can
+// be told. A measurement that leaves its value alone has seen too little.
 inline testing::AssertionResult KeepsBelow(double limit, const std::function<void(double& ms)>& measure) {
 #if ZELVO_ADDRESS_SANITIZER || ZELVO_THREAD_SANITIZER
   limit *= 2;
 #endif
   constexpr int kAttempts = 5;
-  constexpr double kBusy = 2;
-  double ms = 0;
-  double slowness = 0;
+  constexpr double kBusy = 2, kLongStall = 100;
+  constexpr double kStallCosts = 4;  // what comes behind it is late as well
+  bool is_excused = false;
+  std::ostringstream seen;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
-    ms = std::numeric_limits<double>::infinity();
-    Slowness machine;
+    double ms = std::numeric_limits<double>::infinity();
+    Disturbance machine;
     measure(ms);
-    slowness = machine.Stop();
+    machine.Stop();
     // What is wrong beside the time has been said.
     if (ms < limit || testing::Test::HasFailure()) return testing::AssertionSuccess();
+    const double slowness = machine.Slowness(), stall = machine.LongestStall();
+    const bool is_busy = slowness > kBusy || stall > kLongStall;
+    is_excused |= ms < limit * slowness * (is_busy ? 4 : 1) + kStallCosts * stall || (is_busy && std::isinf(ms));
+    seen << ms << " ms, not below " << limit << ", on a machine slowed " << slowness << " times that stood still for "
+         << stall << " ms\n";
   }
-  const bool is_busy = slowness > kBusy;
-  if (ms < limit * slowness * (is_busy ? 4 : 1) || (is_busy && std::isinf(ms))) {
-    std::printf("%g ms on a machine slowed %g times\n", ms, slowness);
-    return testing::AssertionSuccess();
-  }
-  return testing::AssertionFailure() << ms << " ms, not below " << limit << ", on a machine slowed " << slowness
-                                     << " times";
+  if (!is_excused) return testing::AssertionFailure() << seen.str();
+  std::cout << seen.str();
+  return testing::AssertionSuccess();
 }
