@@ -48,7 +48,7 @@ function(zelvo_test name)
   target_link_libraries(${name} PRIVATE ${TEST_LINK} GTest::gtest_main)
 
   # Only what hangs takes so long, also with sanitizers on a busy machine.
-  set(timeout 1200)
+  set(timeout 3600)
   set(others "")
   if(TEST_TIMED)
     list(JOIN TEST_TIMED ":" timed)

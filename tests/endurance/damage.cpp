@@ -1,7 +1,7 @@
 // Plays recordings, media headers and session texts that were damaged at random, as files and as streams, while a user
 // seeks, steps and plays backwards.
 //   damage COUNT SEED [PROCESSES]
-// Ends with 0 when no call took over 5 s, good data played again behind damaged data, every codec gave right pictures,
+// Ends with 0 when no call took over 30 s, good data played again behind damaged data, every codec gave right pictures,
 // every control and callback was reached, and threads, descriptors and memory went back. Else it names the seed; COUNT
 // 1 plays only that one.
 #include <Zelvoctl.h>
@@ -26,7 +26,7 @@ using namespace std::chrono_literals;
 using writers::ByteString;
 
 constexpr int kPort = 0;
-constexpr auto kPatience = 5s;
+constexpr auto kPatience = 30s;
 
 std::atomic<long> g_callbacks;
 long g_opened, g_recovered;

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "ZelvoFile.h"
+#include "tests/support/WaitFor.h"
 #include "tests/writers/TemporaryFile.h"
 
 using writers::TemporaryFile;
@@ -43,7 +44,7 @@ class Analysis {
     EXPECT_EQ(FILEOP_RegisterCallBack(handle_, 1, Note, this), 0u);
     if (info_.system_format != 5) {
       std::unique_lock lock(mutex_);
-      EXPECT_TRUE(told_.wait_for(lock, std::chrono::seconds(10), [&] { return complete_ != 0; }));
+      EXPECT_TRUE(told_.wait_for(lock, kHangs, [&] { return complete_ != 0; }));
     }
     FILEANA_KEYFRAME_NODE node{};
     uint32_t count = 0;

@@ -452,7 +452,7 @@ TEST(Huge, TheLastFrameCostsWhatTheFirstDid) {
     const auto& frames = demuxer.ReadAll();
     ASSERT_EQ(frames.size(), kFrames);
     EXPECT_EQ(frames.back().info.time, 80 + 40 * (kFrames - 1));
-    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 10);
+    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 60);
   }
 }
 

@@ -617,11 +617,3 @@ std::vector<uint32_t> Toy::TakeShownNumbers() {
   for (const Shown& shown : TakeShown()) numbers.push_back(shown.number);
   return numbers;
 }
-
-bool Toy::Until(const std::function<bool()>& condition, int ms) {
-  for (const int64_t end = ZR_GetTickCount() + ms; ZR_GetTickCount() < end;) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return condition();
-}

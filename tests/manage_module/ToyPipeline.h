@@ -12,6 +12,7 @@
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
 #include "src/ToolModule/DataCtrl.h"
 #include "tests/manage_module/FakeModules.h"
+#include "tests/support/WaitFor.h"
 
 // Work modules for a recording whose frames are their own numbers, four bytes each. They hold each other to the
 // rules that real ones live by: a frame decodes only behind the one before it, or at a key frame; a full queue is
@@ -54,8 +55,9 @@ class Toy {
   std::vector<Shown> TakeShown();
   size_t ShownCount();
   std::vector<uint32_t> TakeShownNumbers();
-  // Until the condition holds; false after a minute.
-  static bool Until(const std::function<bool()>& condition, int ms = 60000);
+  static bool Until(const std::function<bool()>& condition, int64_t ms = std::chrono::milliseconds(kHangs).count()) {
+    return WaitFor(condition, std::chrono::milliseconds(ms));
+  }
   // While a thread is named here, only its own pictures reach the screen.
   std::atomic<std::thread::id> only_from = std::thread::id();
 

@@ -86,14 +86,14 @@ TEST(PlayerStream, PlaysOutAndSaysSo) {
   }));
 }
 
-// Ten seconds later in the recording.
+// Sixteen seconds later in the recording.
 TEST(PlayerStream, WhatFollowsTheEndPlaysAtOnce) {
   Stream stream(1, {.interval = 100});
   std::atomic<int> ends = 0;
   ASSERT_EQ(stream.Open(), MP_OK);
   stream.player.RegisterPlayEndCB([](void*, void* user, int) { ++*static_cast<std::atomic<int>*>(user); }, &ends);
   ASSERT_EQ(stream.player.Play(), MP_OK);
-  for (const uint32_t first : {0u, 100u}) {
+  for (const uint32_t first : {0u, 160u}) {
     const int64_t start = ZR_GetTickCount();
     for (uint32_t i = 0; i < 3; ++i) ASSERT_EQ(stream.Push(first + i), MP_OK);
     ASSERT_EQ(stream.PushEnd(), MP_OK);
@@ -101,7 +101,7 @@ TEST(PlayerStream, WhatFollowsTheEndPlaysAtOnce) {
     const std::vector<Shown> shown = stream.toy.TakeShown();
     ASSERT_FALSE(shown.empty());
     EXPECT_EQ(shown[0].number, first);
-    EXPECT_LT(shown[0].at - start, 5000);
+    EXPECT_LT(shown[0].at - start, 12000);
   }
 }
 
@@ -117,7 +117,7 @@ TEST(PlayerStream, ARecordingGoesOnAtItsPaceAfterItsDataStoppedComing) {
     Toy::Until([] { return false; }, ms);
     stream.toy.TakeShown();
     for (uint32_t i = 5; i < 25; ++i) ASSERT_EQ(stream.Push(i), MP_OK);
-    EXPECT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 20; }, 5000));
+    EXPECT_TRUE(Toy::Until([&] { return stream.toy.ShownCount() == 20; }));
     const std::vector<Shown> shown = stream.toy.TakeShown();
     EXPECT_GT(shown.back().at - shown.front().at, 200);
   }

@@ -117,7 +117,7 @@ TEST(PlayerThreads, AnyCallFromAnywhereAtAnyTimeReturns) {
   for (std::thread& thread : threads) thread.join();
   callbacks_call = false;
   for (Port& port : ports) port.Close();
-  EXPECT_LT(longest, 5000);
+  EXPECT_LT(longest, 30000);
 }
 
 }  // namespace

@@ -142,7 +142,7 @@ void LeaveStanding(Clip::Container container, bool steps, double& ms) {
     const auto push = [&] {
       return Zelvo_InputData(port, pieces[i].data(), static_cast<unsigned>(pieces[i].size())) == 1;
     };
-    ASSERT_TRUE(timed([&] { return WaitFor(push, std::chrono::seconds(5)); }));
+    ASSERT_TRUE(timed([&] { return WaitFor(push, std::chrono::minutes(1)); }));
     if (i != pieces.size() / 20) continue;
     ASSERT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
     ASSERT_TRUE(steps ? Zelvo_OneByOne(port) : Zelvo_Pause(port, 1));

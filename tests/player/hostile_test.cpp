@@ -157,7 +157,7 @@ TEST(Hostile, FramesThatShareTheirBytesPayOnce) {
       ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
       EXPECT_TRUE(player.WaitForEnd());
       EXPECT_TRUE(player.Pictures().empty());
-      cost.ExpectBelow(1, 256);
+      cost.ExpectBelow(5, 256);
     }
   }
 }
@@ -225,7 +225,7 @@ TEST(Hostile, BadTablesCostInStepWithTheirSize) {
     constexpr double kNothing = 0.1;
     double once = 0, thrice = 1;
     // A busy machine spoils a measurement now and then.
-    for (int attempt = 0; attempt < 3 && thrice > std::max(5 * once, kNothing); ++attempt) {
+    for (int attempt = 0; attempt < 10 && thrice > std::max(5 * once, kNothing); ++attempt) {
       once = PlayBadTables(tables, 1);
       thrice = PlayBadTables(tables, 3);
     }

@@ -119,7 +119,7 @@ TEST(Recordings, APipeIsNoFile) {
   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
   Player player;
   std::future<int> opened = std::async(std::launch::async, Zelvo_OpenFile, player.Port(), path.c_str());
-  EXPECT_EQ(opened.wait_for(std::chrono::seconds(10)), std::future_status::ready) << "waits for a writer";
+  EXPECT_EQ(opened.wait_for(kHangs), std::future_status::ready) << "waits for a writer";
   const int writer = open(path.c_str(), O_WRONLY | O_NONBLOCK);
   EXPECT_FALSE(opened.get());
   close(writer);
@@ -223,7 +223,7 @@ TEST(Recordings, AnEndThatIsToldLateChangesNothing) {
     PlayLive(player, name, HeaderFor(name));
     ASSERT_TRUE(Zelvo_InputData(player.Port(), stream.data(), static_cast<unsigned>(stream.size())));
     EXPECT_TRUE(WaitFor([&] { return player.Checksums() == pictures; }));
-    EXPECT_TRUE(name != "plain.mp4" || WaitFor([&] { return player.Ends() > 0; }, std::chrono::seconds(20)));
+    EXPECT_TRUE(name != "plain.mp4" || player.WaitForEnd());
     std::this_thread::sleep_for(kSettled);
     Zelvo_InputData(player.Port(), nullptr, 0xFFFFFFFF);
     EXPECT_TRUE(player.WaitForEnd());

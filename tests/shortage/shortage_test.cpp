@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <atomic>
 #include <string_view>
-#include <thread>
 
 #include "common/MediaTypes.h"
 #include "tests/player/Camera.h"
@@ -51,7 +50,7 @@ class Play {
     if (!Zelvo_GetPort(&port)) return {.refusal = ZELVO_MEMORY_ERROR};
     const bool started = Start(port);
     const unsigned refusal = started ? 0 : Zelvo_GetLastError(port);
-    for (int ms = 0; started && !ended_ && ms < 20000; ++ms) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (started) WaitFor([this] { return ended_.load(); });
     Zelvo_FreePort(port);
     return {refusal, ended_, told_, pictures_, sound_};
   }

@@ -15,6 +15,7 @@
 
 #include "tests/support/Measure.h"
 #include "tests/support/VirtualScreen.h"
+#include "tests/support/WaitFor.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/MpegSystems.h"
 #include "tests/writers/OwnFormat.h"
@@ -84,7 +85,7 @@ class Window : public testing::Test {
     Zelvo_SetFileRefCallBack(
         port_, [](int, void* user) { *static_cast<std::atomic<bool>*>(user) = true; }, &indexed_);
     ASSERT_TRUE(Zelvo_OpenFile(port_, kRecording));
-    for (int i = 0; i < 12000 && !indexed_; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    ASSERT_TRUE(WaitFor([this] { return indexed_.load(); }));
   }
   void TearDown() override {
     Zelvo_FreePort(port_);
@@ -273,7 +274,7 @@ TEST_F(Window, TheFirstPicturesAreAllShown) {
         },
         &shown);
     ASSERT_TRUE(Zelvo_Play(port_, window_));
-    for (int wait = 0; wait < 1000 && shown.all < 4; ++wait) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    ASSERT_TRUE(WaitFor([&] { return shown.all >= 4; }));
     Zelvo_CloseFile(port_);
     if (shown.second > 0) ms = 0;
   }));
@@ -338,7 +339,7 @@ TEST_F(Window, HandsTheApplicationWhatTheCameraFound) {
   };
   ASSERT_TRUE(Zelvo_RegisterIVSDrawFunCB(port_, draw, &found));
   ASSERT_TRUE(Zelvo_Play(port_, window_));
-  for (int i = 0; i < 12000 && found == 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  WaitFor([&] { return found != 0; });
   Zelvo_Stop(port_);
   EXPECT_EQ(found, 7u);
 }

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "tests/support/WaitFor.h"
 #include "tests/work_decoder/h264_file.h"
 #include "tests/work_decoder/recording_stage.h"
 #include "tests/writers/ElementaryStream.h"
@@ -20,7 +21,7 @@ std::vector<uint32_t> Checksums(const std::vector<RecordingStage::Output>& outpu
 }
 
 void Finish(IDecoder& decoder) {
-  for (int i = 0; i < 60'000 && decoder.PushRemainData() != MP_OK; ++i) std::this_thread::sleep_for(1ms);
+  EXPECT_TRUE(WaitFor([&] { return decoder.PushRemainData() == MP_OK; }));
   int empty = 0;
   EXPECT_EQ(decoder.GetDataInDecode(&empty), MP_OK);
   EXPECT_TRUE(empty);

@@ -3,9 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <chrono>
-#include <thread>
 
+#include "tests/support/WaitFor.h"
 #include "tests/writers/OwnFormat.h"
 #include "tests/writers/PacketList.h"
 #include "tests/zelvoctl/PortFunctions.h"
@@ -144,7 +143,7 @@ TEST_F(Answers, KeyFramesTellWhereTheyLie) {
   ASSERT_TRUE(Zelvo_SetFileRefCallBack(
       port_, [](int, void*) { indexed = true; }, nullptr));
   ASSERT_TRUE(Zelvo_OpenFile(port_, TEST_DATA_DIR "/player/plain.ts"));
-  for (int ms = 0; ms < 60000 && !indexed; ++ms) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  ASSERT_TRUE(WaitFor([] { return indexed.load(); }));
   FRAME_POS key;
   ASSERT_TRUE(Zelvo_GetNextKeyFramePos(port_, 0, ZELVO_BY_TIME, &key));
   EXPECT_EQ(key.file_position, 14476u - 2 * 188);  // as ffprobe has it, with the tables in front

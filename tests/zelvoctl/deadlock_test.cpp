@@ -7,6 +7,7 @@
 #include <chrono>
 #include <thread>
 
+#include "tests/support/WaitFor.h"
 #include "tests/writers/ElementaryStream.h"
 #include "tests/writers/OwnFormat.h"
 #include "tests/writers/TemporaryFile.h"
@@ -17,8 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 
 bool Reaches(const std::atomic<int>& count, int wanted) {
-  for (int i = 0; i < 30'000 && count < wanted; ++i) std::this_thread::sleep_for(1ms);
-  return count >= wanted;
+  return WaitFor([&] { return count >= wanted; });
 }
 
 // So many pictures a second are decoded on threads of the codec, and the sound beside them on the one that reads.

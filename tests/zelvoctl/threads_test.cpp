@@ -8,12 +8,12 @@
 #include <climits>
 #include <cstdlib>
 #include <fstream>
-#include <functional>
 #include <random>
 #include <string>
 #include <thread>
 
 #include "common/Sanitizers.h"
+#include "tests/support/WaitFor.h"
 #include "tests/zelvoctl/PortFunctions.h"
 
 namespace {
@@ -26,11 +26,6 @@ constexpr bool kIsSanitized = true;
 #else
 constexpr bool kIsSanitized = false;
 #endif
-
-bool WaitFor(const std::function<bool()>& condition) {
-  for (int i = 0; i < 60'000 && !condition(); ++i) std::this_thread::sleep_for(1ms);
-  return condition();
-}
 
 // A line of the process's status, memory in KB.
 long Status(const std::string& field) {

@@ -10,6 +10,7 @@
 #include "ZR_CrossPlatformLib/ZR_Library.h"
 #include "ZelvoPlayer.h"
 #include "common/CallbackMark.h"
+#include "tests/support/WaitFor.h"
 #include "tests/work_decoder/h264_file.h"
 #include "tests/work_decoder/hardware/library/standin.h"
 #include "tests/work_decoder/recording_stage.h"
@@ -167,7 +168,7 @@ TEST_F(HardwareDecoder, IsNotWaitedForByACallbackWhileItLeavesTheHardware) {
       const CallbackMark mark(CallbackKind::kOther);
       return decoder->ResetDecode();
     });
-    EXPECT_EQ(seek.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    EXPECT_EQ(seek.wait_for(kHangs), std::future_status::ready);
     return decoder->SetDecodeEngine(engine);
   };
   Push(file.frames[0]);
@@ -198,7 +199,7 @@ TEST_F(HardwareDecoder, APlayerGivesEverySurfaceBackOnceItHasLeftTheScreen) {
   MP_SetVideoWindow(player, nullptr, 0, 0);
   EXPECT_EQ(MP_Play(player), MP_OK);
   EXPECT_EQ(MP_SetPlaySpeed(player, 4), MP_OK);
-  EXPECT_EQ(screen.end.get_future().wait_for(std::chrono::seconds(60)), std::future_status::ready);
+  EXPECT_EQ(screen.end.get_future().wait_for(kHangs), std::future_status::ready);
   uint32_t engine = 0;
   MP_GetDecodeEngine(player, &engine);
   MP_DestroyHandle(player);
