@@ -197,6 +197,11 @@ void CMPManager::ClearBuffer() {
   splitter_->ResetSplit();
   decoder_->GetInterleaver().Clear();
   for (uint32_t channel = 0; channel < kStageChannels; ++channel) decoder_->ResetDecode(channel);
+  if (!state_.is_file) {
+    // What is pushed next may begin in the midst of a group.
+    decoder_->WaitForKeyFrame(kChannelVideo);
+    decoder_->WaitForKeyFrame(kChannelSubVideo);
+  }
   // The doubler holds pictures from before the clearing, and must not queue them behind it.
   const auto hold = doubler_ ? doubler_->Forget() : FrameDoubler::Hold();
   for (uint32_t channel = 0; channel < kStageChannels; ++channel) {

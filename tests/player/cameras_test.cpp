@@ -540,6 +540,31 @@ TEST(Cameras, AStreamPlaysBackwardsAndForwardsAgain) {
   expect_steps(seen.times, 40);
 }
 
+// Pictures that the next ones refer to have passed meanwhile.
+TEST(Cameras, AStreamThatWasStoppedGoesOnWithAKeyFrame) {
+  constexpr size_t kStopped = 17, kBack = 29, kNextKey = 36;  // the same place in the next group
+  for (const Way way : {kProgramStream, kTransportStream, kPackets}) {
+    SCOPED_TRACE(way.name);
+    Camera camera = {.format = way.format, .video = Video("plain")};
+    Viewer viewer("plain", camera, way);
+    ASSERT_TRUE(Zelvo_Play(viewer.Port(), nullptr));
+    Camera later = camera;
+    later.video.erase(later.video.begin(), later.video.begin() + kBack);
+    later.first_number = kBack;
+    camera.video.resize(kStopped);
+    for (const Camera* part : {&camera, &later}) {
+      for (const ByteString& piece : part->Pieces()) {
+        ASSERT_TRUE(Zelvo_InputData(viewer.Port(), piece.data(), static_cast<unsigned>(piece.size())));
+      }
+      const Numbers expected = part == &camera ? Range(0, 11) : Range(kNextKey, kNextKey + 11);
+      Numbers seen = viewer.Take(expected.size()).pictures;
+      seen.resize(expected.size());
+      EXPECT_EQ(seen, expected);
+      ASSERT_TRUE(Zelvo_Stop(viewer.Port()) && Zelvo_Play(viewer.Port(), nullptr));
+    }
+  }
+}
+
 TEST(Cameras, SoundWithoutPicturesPlaysToItsEnd) {
   constexpr uint32_t kFrames = 25;
   constexpr size_t kSamples = 320;
