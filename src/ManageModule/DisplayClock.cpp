@@ -16,6 +16,7 @@ constexpr int64_t kOtherClock = 3000;  // ms; sound so far from its time doesn't
 
 // Of live pictures.
 constexpr int64_t kLate = 200;         // ms; later ones make way for newer ones
+constexpr int64_t kCatchUp = 2000;     // ms behind a pause, within which newer ones are waited for
 constexpr int32_t kMostWork = 150;     // ms
 constexpr int64_t kWorkFades = 40;     // ms, for each ms of it
 constexpr int32_t kMostUneven = 1500;  // ms; more isn't evened out
@@ -126,6 +127,7 @@ uint32_t DisplayClock::LeftOut(double speed, uint32_t waiting) {
 
 // Once for each frame.
 void DisplayClock::FollowCamera(uint32_t time, int64_t arrived, int64_t now) {
+  if (std::exchange(restart_, false)) went_on_ = now;
   const bool is_first = ways_.IsEmpty();
   if (!is_first && time == start_time_) return;
   const uint32_t way = static_cast<uint32_t>(arrived) - time;
@@ -148,13 +150,14 @@ void DisplayClock::FollowCamera(uint32_t time, int64_t arrived, int64_t now) {
 }
 
 DisplayClock::Turn DisplayClock::JudgeLive(const Picture& picture, const Mode& mode, int64_t now) {
-  restart_ = false;
   FollowCamera(picture.time, picture.arrived, now);
   const int64_t due = DueAt(picture.time, mode);
   if (due > now) return {.wait = due - now};
   // What was late already when it came is shown all the same.
   const bool is_old = now - std::max(due, picture.arrived) > kLate;
-  return is_old && picture.waiting > 1 ? Turn{.left_out = 1} : Turn{.show = true};
+  if (!is_old) return {.show = true};
+  if (picture.waiting > 1) return {.left_out = 1};
+  return !picture.is_last && now - went_on_ < kCatchUp ? Turn{.wait = 1} : Turn{.show = true};
 }
 
 DisplayClock::SoundTurn DisplayClock::JudgeSound(const Sound& sound, const Mode& mode, int64_t now) {
@@ -162,7 +165,6 @@ DisplayClock::SoundTurn DisplayClock::JudgeSound(const Sound& sound, const Mode&
       sound.is_alone || (restart_ && sound.is_in_way) || (mode.live && idle_since_ > 0 && now - idle_since_ > kGone);
   if (restart_ && !leads) return {SoundTurn::kWait};
   if (mode.live && leads) {
-    restart_ = false;
     FollowCamera(sound.time, sound.arrived, now);
   } else if (restart_) {
     Start(sound.time, now);

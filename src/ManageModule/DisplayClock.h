@@ -20,9 +20,10 @@ class DisplayClock {
     int reserve = 0;   // ms, of a live stream
   };
   struct Picture {
-    uint32_t time;     // ms
-    int64_t arrived;   // when the player was given it; for live pictures
-    uint32_t waiting;  // pictures, with this one
+    uint32_t time;         // ms
+    int64_t arrived;       // when the player was given it; for live pictures
+    uint32_t waiting;      // pictures, with this one
+    bool is_last = false;  // no other is on its way; for live pictures
   };
   struct Turn {
     int64_t wait = 0;  // ms until the picture is due; 0: it is due
@@ -94,6 +95,7 @@ class DisplayClock {
   Ways ways_;
   int32_t work_ = 0;  // ms that the first live frame took to come here; as time passes, less is left for the others
   int64_t first_arrival_ = 0;
+  int64_t went_on_ = 0;  // when live view began or went on behind a pause
 
   int64_t sound_end_ = 0;      // until then the device has something to play; 0: nothing was played since the start
   int64_t longest_sound_ = 0;  // of the frames played, in ms

@@ -144,6 +144,8 @@ void CMPManager::VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool
   const bool has_own_speed = IsThinnedOut(frame, frame.play_speed) && mode.speed <= 1.0 && !mode.reverse;
   if (has_own_speed) mode.speed = frame.play_speed;
   next.waiting = WaitingFrames(kChannelVideo);
+  const bool is_dry = state_.end_of_input || state_.last_result == MP_E_NEED_MORE_DATA;
+  next.is_last = mode.live && is_dry && IsDecoderEmpty();
   const int64_t now = ZR_GetTickCount();
   next.arrived = now;  // unless it tells: the queue may have been emptied since
   renderer_->GetArrival(next.arrived, kChannelVideo);

@@ -82,6 +82,7 @@ uint32_t CMPManager::Start() {
   decoder_->StopFlag(kChannelSubVideo, 0);
   state_.last_result = MP_OK;
   state_.rebase = true;
+  state_.is_flooded = false;
   LeaveEnd();
   SetStatus(MP_STATUS_PLAY);
   uint32_t result = CreateTimer();
@@ -103,6 +104,7 @@ void CMPManager::GoOn() {
   constexpr int64_t kNew = 1000;  // ms
   state_.rebase = true;
   state_.is_flooded = false;
+  if (state_.last_result == MP_E_NEED_MORE_DATA) state_.last_result = MP_OK;  // that was before the pause
   state_.shown_from = ZR_GetTickCount() - kNew;
 }
 

@@ -157,6 +157,7 @@ void LeaveStanding(Clip::Container container, bool steps, double& ms) {
   const std::vector<uint32_t> expected = ExpectedPictures("plain");
   for (const Shown& picture : player.TakeShown()) {
     EXPECT_EQ(picture.checksum, expected[(picture.time + 20) / 40 % kWholeGroups]);  // some formats round times
+    EXPECT_GT(picture.time, static_cast<uint32_t>(newest) / 2);
   }
   EXPECT_EQ(faults, 0);
   ms = timed.Longest();

@@ -6,7 +6,6 @@
 #include "src/WorkModule/Decoder/FrameChoice.h"
 
 bool PostponedFrames::Add(std::span<const uint8_t> data, const VIDEO_DEC_PARA& record) try {
-  constexpr size_t kMost = 8 << 20;
   bool goes_on = true;
   if (record.frame.type == kFrameI) {
     goes_on = Take().empty();
@@ -16,11 +15,8 @@ bool PostponedFrames::Add(std::span<const uint8_t> data, const VIDEO_DEC_PARA& r
     frames_.resize(has_key ? 1 : 0);
     size_ = has_key ? frames_[0].data.size() : 0;
   }
+  if (!is_complete_) return false;
   size_ += data.size();
-  if (!is_complete_ || size_ > kMost) {
-    frames_ = {};
-    return is_complete_ = false;
-  }
   frames_.push_back({{data.begin(), data.end()}, record});
   return goes_on;
 } catch (const std::bad_alloc&) {

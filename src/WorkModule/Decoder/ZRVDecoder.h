@@ -189,6 +189,7 @@ class CZRVDecoder final : public IDecoder {
   void DecodeSequel();
   void DecodeKeyAgain();
   uint32_t PassOver(std::span<const uint8_t> data, const VIDEO_DEC_PARA& record);
+  void DecodeUnseen();
   void DecodePostponed();
   void DecodeWaiting(LeadingFrames::Frame frame);
 

@@ -15,7 +15,10 @@ constexpr uint64_t kLargePicture = 2000001;  // samples
 }  // namespace
 
 uint32_t CZRVDecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
-  if (!data || length == 0 || !info) return OutputData();
+  if (!data || length == 0 || !info) {
+    if (state_.mode != kDecodeNothing) DecodePostponed();
+    return OutputData();
+  }
   if (state_.hardware_failed && engine_ == kHardware) return MP_E_DECODE;
   if (nature_.has_block_header && HasBlockHeader(data, length)) {
     data += kBlockHeaderSize;
@@ -277,7 +280,7 @@ uint32_t CZRVDecoder::CheckSpecPara(uint8_t*& data, uint32_t& length) {
 
 bool CZRVDecoder::IsWanted(uint8_t* data, uint32_t* length) {
   const Mode mode = state_.mode;
-  if (mode == kDecodeNothing) return false;
+  if (mode == kDecodeNothing && !stream_.record.frame.sent_again) return false;
   if (IsKeyFrame()) return true;
   if ((state_.need_key || mode == kDecodeKeyFrames) && !ChecFrameDecode(data, *length)) return false;
 

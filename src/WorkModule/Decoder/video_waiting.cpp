@@ -60,6 +60,7 @@ uint32_t CZRVDecoder::PassOver(std::span<const uint8_t> data, const VIDEO_DEC_PA
     // After a reset decoding begins with a key frame, whenever video is wanted again.
     if (state_.frame_type.Exchange(record.frame.type) == kNoFrame) state_.need_key = true;
     if (!stream_.postponed.Add(data, record)) state_.need_key = true;
+    if (stream_.postponed.IsFull()) DecodeUnseen();
     std::optional<UnseenClock>& clock = stream_.unseen;
     if (!clock) clock = {due, static_cast<double>(time), due};
     const bool is_live = owner_ && owner_->IsLive();
@@ -75,15 +76,29 @@ uint32_t CZRVDecoder::PassOver(std::span<const uint8_t> data, const VIDEO_DEC_PA
   return MP_E_DECODE;
 }
 
+// A long group is decoded by and by, though nobody sees it: later pictures refer to it.
+void CZRVDecoder::DecodeUnseen() {
+  for (LeadingFrames::Frame& frame : stream_.postponed.Take()) {
+    if (state_.stop || resets_ > 0) return;
+    frame.record.frame.sent_again = 1;
+    DecodeWaiting(std::move(frame));
+  }
+}
+
 // Video is wanted again. What would have been seen by now stays off the screen.
 void CZRVDecoder::DecodePostponed() {
   CMPLock codec(codec_mutex_);
   std::optional<UnseenClock> clock = std::exchange(stream_.unseen, {});
   if (!clock) return;
   const uint32_t now = clock->Look(state_.speed);
-  for (LeadingFrames::Frame& frame : stream_.postponed.Take()) {
+  constexpr uint32_t kNewest = 500;  // ms
+  std::vector<LeadingFrames::Frame> frames = stream_.postponed.Take();
+  const uint32_t last = frames.empty() ? 0 : frames.back().record.frame.time_stamp;
+  for (LeadingFrames::Frame& frame : frames) {
     if (state_.stop || resets_ > 0) return;
-    frame.record.frame.sent_again = IsEarlier(frame.record.frame.time_stamp, now);
+    // No more may come behind the newest, of which the order of display holds some back.
+    const uint32_t time = frame.record.frame.time_stamp;
+    frame.record.frame.sent_again = IsEarlier(time, now) && IsEarlier(time + kNewest, last);
     DecodeWaiting(std::move(frame));
   }
 }

@@ -383,6 +383,19 @@ TEST_F(ScriptedDecoder, ShowsTheNextPictureWhenVideoIsWantedAgain) {
   }
 }
 
+// However much of a group passes meanwhile, nobody waits for its next key frame.
+TEST_F(ScriptedDecoder, ShowsTheNextPictureOfALargeGroup) {
+  constexpr uint32_t kUnwanted = 6;
+  Make(kCodecMpeg4);
+  Push(Record(kFrameI));
+  decoder->SetDecodeType(0x2);
+  for (uint32_t i = 1; i <= kUnwanted; ++i) EXPECT_EQ(Push(Record(kFrameP, i), Bytes(3 << 20, 9)), MP_E_DECODE);
+  decoder->SetDecodeType(0x3);
+  EXPECT_EQ(Push(Record(kFrameP, kUnwanted + 1)), MP_OK);
+  EXPECT_EQ(g_codec.decoded.size(), kUnwanted + 2);
+  EXPECT_EQ(stage.Outputs().back().description.frame_number, kUnwanted + 1);
+}
+
 TEST_F(ScriptedDecoder, MakesANewInstanceWhenTheStreamChanges) {
   Make(kCodecMpeg2);
   EXPECT_EQ(Push(Record(kFrameI)), MP_OK);
