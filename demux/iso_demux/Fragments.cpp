@@ -177,7 +177,10 @@ uint32_t get_frame_param(Context& context, Track& track) {
     return result;
   }
   const bool text = track.entry.codec == kIsoText || track.entry.codec == kIsoVehicleData;
-  if (track.entry.codec == kIsoOther || text) return kIsoNotSupported;
+  if (track.entry.codec == kIsoOther || text) {
+    samples.PassRun();
+    return kIsoNotSupported;
+  }
   stream.track = &track;
   stream.key = key;
   stream.lead = RestoreLead(track.entry, key);
@@ -185,6 +188,7 @@ uint32_t get_frame_param(Context& context, Track& track) {
   stream.wanted = size;
   stream.gathered = 0;
   if (size > stream.data_size - offset || uint64_t{stream.lead} + size > stream.frame_area.size()) {
+    if (!key && samples.flags == 0) samples.PassRun();
     return kIsoBadSize;
   }
   if (stream.phase == Phase::kFragmentSamples) {

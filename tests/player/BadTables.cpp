@@ -114,11 +114,19 @@ ByteString RunsThatClaimMuch(uint32_t count) {
   return AlikeInFragments(1, count, 20 * count, 20 * count);
 }
 
-// Samples without a byte, of media data that never come.
-ByteString EmptySamples(uint32_t count) {
-  const ByteString run = Box("tfhd", ByteString().Big(16, 4).Big(1, 4).Big(0, 4)).Add(Table("trun", 1 << 22, {}));
+// Samples of media data that never come: without a byte, or such as nobody can decode.
+ByteString SamplesOfNothing(const SharedSamples& movie, uint32_t size, uint32_t count) {
+  const ByteString run = Box("tfhd", ByteString().Big(16, 4).Big(1, 4).Big(size, 4)).Add(Table("trun", 1 << 22, {}));
   const ByteString fragment = Box("moof", Box("traf", run)).Big(UINT32_MAX, 4).Add(Text("mdat"));
-  return SharedSamples{.samples = 0, .data = {}}.Stream().Add(Repeat(count, [&](uint32_t) { return fragment; }));
+  return movie.Stream().Add(Repeat(count, [&](uint32_t) { return fragment; }));
+}
+ByteString EmptySamples(uint32_t count) {
+  return SamplesOfNothing({.samples = 0, .data = {}}, 0, count);
+}
+ByteString UnknownSamples(uint32_t count) {
+  SharedSamples movie{.samples = 0, .data = {}};
+  movie.descriptions = Table("stsd", 1, Box("jpeg", ByteString().Fill(0, 78)));
+  return SamplesOfNothing(movie, 1, count);
 }
 
 ByteString NothingButDescriptions(uint32_t count) {
@@ -217,6 +225,7 @@ const std::vector<BadTables>& AllBadTables() {
       {"MP4: parameter sets nearly alike", kFile, 50, SetsNearlyAlike},
       {"MP4: fragments that claim much", kStream, 1'000, FragmentsThatClaimMuch},
       {"MP4: fragments of empty samples", kStream, 1'000, EmptySamples},
+      {"MP4: fragments of unknown samples", kStream, 1'000, UnknownSamples},
       {"MP4: runs that claim much", kStream, 3'000, RunsThatClaimMuch},
       {"MP4: nothing but descriptions", kStreamWithoutHeader, 10'000, NothingButDescriptions},
       {"own format: long groups", kFile, 12'000, LongGroups},
