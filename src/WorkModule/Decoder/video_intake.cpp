@@ -295,7 +295,8 @@ bool CZRVDecoder::IsWanted(uint8_t* data, uint32_t* length) {
   if (!too_fast || stream_.size.Samples() < kLargePicture) return true;
   if (ChecFrameDecode(data, *length)) return true;
   // Those that overtake a picture give it its number and, in some containers, its time.
-  if (stream_.record.frame.type == kFrameB) return true;
+  const bool overtakes = !stream_.reordering.is_stated || stream_.reordering.stated > 0;
+  if (stream_.record.frame.type == kFrameB && overtakes) return true;
   // In an ordinary stream later frames refer to this one.
   if (!state_.smart) state_.need_key = true;
   return false;
