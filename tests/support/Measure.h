@@ -71,7 +71,8 @@ inline testing::AssertionResult KeepsBelow(double limit, const std::function<voi
 #endif
   constexpr int kAttempts = 5;
   constexpr double kBusy = 2, kLongStall = 100;
-  constexpr double kStallCosts = 4;  // what comes behind it is late as well
+  constexpr double kShortStall = 10;  // any machine has those
+  constexpr double kStallCosts = 4;   // what comes behind it is late as well
   bool is_excused = false;
   std::ostringstream seen;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
@@ -83,7 +84,8 @@ inline testing::AssertionResult KeepsBelow(double limit, const std::function<voi
     if (ms < limit || testing::Test::HasFailure()) return testing::AssertionSuccess();
     const double slowness = machine.Slowness(), stall = machine.LongestStall();
     const bool is_busy = slowness > kBusy || stall > kLongStall;
-    is_excused |= ms < limit * slowness * (is_busy ? 4 : 1) + kStallCosts * stall || (is_busy && std::isinf(ms));
+    const double late = stall > kShortStall ? kStallCosts * stall : 0;
+    is_excused |= ms < limit * slowness * (is_busy ? 4 : 1) + late || (is_busy && std::isinf(ms));
     seen << ms << " ms, not below " << limit << ", on a machine slowed " << slowness << " times that stood still for "
          << stall << " ms\n";
   }
