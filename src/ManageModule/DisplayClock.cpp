@@ -71,6 +71,7 @@ void DisplayClock::Follow(uint32_t time, int64_t now) {
 
 void DisplayClock::GoOnFrom(uint32_t time, int64_t now) {
   Start(time, now);
+  idle_since_ = 0;
   was_dry_ = true;  // the next one may still have to be decoded
 }
 

@@ -228,7 +228,7 @@ uint32_t CMPManager::ReadFrame() {
     if (IsPending(last)) result = last;
   }
   // The next picture may be a long time coming.
-  if (is_wanted_again && is_dry) decoder_->PushDecoder(kChannelVideo);
+  if (is_wanted_again) decoder_->PushDecoder(kChannelVideo);
   return result;
 }
 

@@ -91,6 +91,7 @@ void CZRVDecoder::DecodePostponed() {
   std::optional<UnseenClock> clock = std::exchange(stream_.unseen, {});
   if (!clock) return;
   const uint32_t now = clock->Look(state_.speed);
+  const bool is_live = owner_ && owner_->IsLive();
   constexpr uint32_t kNewest = 500;  // ms
   std::vector<LeadingFrames::Frame> frames = stream_.postponed.Take();
   const uint32_t last = frames.empty() ? 0 : frames.back().record.frame.time_stamp;
@@ -98,7 +99,7 @@ void CZRVDecoder::DecodePostponed() {
     if (state_.stop || resets_ > 0) return;
     // No more may come behind the newest, of which the order of display holds some back.
     const uint32_t time = frame.record.frame.time_stamp;
-    frame.record.frame.sent_again = IsEarlier(time, now) && IsEarlier(time + kNewest, last);
+    frame.record.frame.sent_again = (is_live || IsEarlier(time, now)) && IsEarlier(time + kNewest, last);
     DecodeWaiting(std::move(frame));
   }
 }
