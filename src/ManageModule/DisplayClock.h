@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 
 // Decides when the pictures and the sound that wait are due, and what is left out. It is told the time, in ms: a
@@ -9,15 +11,21 @@
 // like a file, but it waits for its data.
 //
 // A live picture is due when it has been here for as long as its reserve says. Its time stamp serves to even out the
-// way that it has come, and no more: a camera's clock may drift, leap or begin again. Live sound goes by the pictures,
-// and in the same way by itself where there are none.
+// way that it has come, and no more: a camera's clock may drift, leap or begin again. Pictures that come late make way
+// for newer ones. Where some do so again and again, the view stays as much later as it takes to be even.
+//
+// No camera sends what it has yet to see. Pictures whose stamps run ahead of our clock, without a leap, lay in store:
+// of a recording that is pushed, or of a relay. They are played evenly, and the view catches up slowly, if it can.
+//
+// Live sound goes by the pictures, and in the same way by itself where there are none.
 class DisplayClock {
  public:
   struct Mode {
     bool live = false;
     bool reverse = false;
-    double speed = 1;  // of a recording
-    int reserve = 0;   // ms, of a live stream
+    double speed = 1;         // of a recording
+    int reserve = 0;          // ms, of a live stream
+    bool is_crammed = false;  // more of it is pushed than there is room for, as of a recording
   };
   struct Picture {
     uint32_t time;         // ms
@@ -31,8 +39,11 @@ class DisplayClock {
     bool show = false;  // the next one, after those
   };
 
-  // The next picture starts the clock again.
-  void Restart() { restart_ = true; }
+  // The next picture starts the clock again. is_same: it is the one that waited before, and nothing newer has come.
+  void Restart(bool is_same = false) {
+    restart_ = true;
+    takes_up_ = is_same;
+  }
   // The next picture follows one that a seek has just shown.
   void GoOnFrom(uint32_t time, int64_t now);
   // No picture waits. is_dry: for want of data.
@@ -59,32 +70,49 @@ class DisplayClock {
   void Played(int64_t stock_before, int64_t stock, int64_t now);
 
  private:
-  // How much later than their time stamps the pictures of the last half second came. In 32 bits, whose wrap is no jump.
+  // How much later than their time stamps the live pictures come. In 32 bits, whose wrap is no jump.
   class Ways {
    public:
     bool IsEmpty() const { return !has_some_; }
-    void Add(uint32_t way, int64_t arrived);
+    // passed, step: ms since the picture before, by our clock and by its own.
+    void Add(uint32_t way, int64_t arrived, int64_t passed, int64_t step, bool catches_up);
+    // The next one comes on the shortest way. What is usual stays so.
+    void Restart() { has_some_ = false; }
+    // Of the last half second.
     uint32_t Shortest() const;
-    int32_t Spread() const;
+    // On which all come but for single mishaps.
+    uint32_t Usual() const;
+    // Ms by which some were late in the last second or two.
+    int32_t Spread() const { return std::max(seconds_[0].late, seconds_[1].late); }
+    // The last one came earlier than a camera could have sent it.
+    bool IsStored() const { return ahead_ > kStored; }
 
    private:
-    struct Part {
+    // Ms; so much may also be a clock that was set, which is followed quickly.
+    static constexpr int32_t kStored = 200;
+    struct Second {
       uint32_t shortest = 0;
-      uint32_t longest = 0;
+      int32_t late = 0;  // ms, at most
     };
-    Part before_;
-    Part now_;
-    int64_t begun_ = 0;
+    uint32_t ShortestLately() const;
+
     bool has_some_ = false;
+    int32_t ahead_ = 0;
+    uint32_t before_ = 0;  // the shortest of the last quarter of a second, and of the one that runs
+    uint32_t now_ = 0;
+    int64_t quarter_ = 0;
+    std::array<Second, 32> seconds_ = {};  // the last ones in which some came
+    int64_t second_ = 0;
   };
 
   void Start(uint32_t time, int64_t now);
   int64_t DueAt(uint32_t time, const Mode& mode) const;
-  void FollowCamera(uint32_t time, int64_t arrived, int64_t now);
+  void FollowCamera(uint32_t time, int64_t arrived, const Mode& mode, int64_t now);
   Turn JudgeLive(const Picture& picture, const Mode& mode, int64_t now);
   static uint32_t LeftOut(double speed, uint32_t waiting);
 
   bool restart_ = true;
+  bool takes_up_ = false;
   int64_t start_ = 0;  // the clock showed start_time_
   uint32_t start_time_ = 0;
   uint32_t last_time_ = 0;  // of the picture shown last
@@ -93,10 +121,16 @@ class DisplayClock {
   bool was_dry_ = false;
 
   Ways ways_;
+  uint32_t leaps_ = 0;  // ms by which the camera's clock was set ahead, in all
+  int64_t step_ = 0;    // ms from the last live picture but one to the last, by their time stamps
+  int64_t last_arrival_ = 0;
+  int64_t late_ = 0;  // ms by which it came later than on the shortest way
   int32_t work_ = 0;  // ms that the first live frame took to come here; as time passes, less is left for the others
   int64_t first_arrival_ = 0;
-  int64_t went_on_ = 0;  // when live view began or went on behind a pause
+  int64_t went_on_ = 0;   // when live view began or went on behind a pause
+  int64_t taken_up_ = 0;  // what waited until then counts as if it had come then
 
-  int64_t sound_end_ = 0;      // until then the device has something to play; 0: nothing was played since the start
-  int64_t longest_sound_ = 0;  // of the frames played, in ms
+  int64_t sound_end_ = 0;        // until then the device has something to play; 0: nothing was played since the start
+  int64_t longest_sound_ = 0;    // of the frames played, in ms
+  bool sound_is_ahead_ = false;  // it kept live pictures from being read
 };

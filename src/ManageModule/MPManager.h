@@ -271,6 +271,7 @@ class CMPManager {
   uint32_t InputBeginning(const _MP_STREAM_DATA_& gathered, const _MP_STREAM_DATA_& rest);
   void SetSession(const _RTP_SESSION_IF_& session);
   uint32_t InputSession(const _MP_STREAM_DATA_& data);
+  void NoteInput(bool is_refused);
   void PaceLiveStream(const uint8_t* data, uint32_t length);
   void SourceDataInterval(int64_t stamp, uint32_t stamps_per_ms);
 
@@ -357,8 +358,13 @@ class CMPManager {
 
     Shared<bool> rebase = true;       // the next frame starts the display clock again
     Shared<bool> sought = false;      // but the one on screen does, which a seek has shown
+    Shared<bool> taken_up = false;    // nothing came of a live stream while its view stood still
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
     LiveReserve reserve;
+    Shared<int64_t> last_input = 0;  // ms; when data was taken
+    Shared<int64_t> last_refusal = 0;
+    Shared<bool> is_crammed = false;  // more of a live stream is pushed than there is room for, as of a recording
+    Shared<int64_t> last_look = 0;    // when a live picture was judged
     Shared<bool> is_flooded = false;  // more of a live stream came than can wait for a view that stands still
     Shared<int64_t> shown_from = 0;   // ms; what came of a live stream before is only for newer pictures to refer to
 

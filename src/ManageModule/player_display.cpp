@@ -106,7 +106,7 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   // Before the time is read: a seek that ends in between must not start the clock with a picture of the old place.
   if (state_.rebase) {
     state_.rebase = false;
-    clock.Restart();
+    clock.Restart(state_.taken_up.Exchange(false));
     _MP_FRAME_INFO_ frame = {};
     const bool is_sought = state_.sought.Exchange(false);
     if (is_sought && renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) {
@@ -133,7 +133,8 @@ DisplayClock::Mode CMPManager::DisplayMode() {
   return {.live = live,
           .reverse = state_.status == MP_STATUS_REVERSE,
           .speed = state_.play_speed,
-          .reserve = live ? state_.reserve.Ms(ReorderDelay()) : 0};
+          .reserve = live ? state_.reserve.Ms(ReorderDelay()) : 0,
+          .is_crammed = live && state_.is_crammed};
 }
 
 void CMPManager::VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool with_sound, uint64_t seen) {
@@ -150,6 +151,7 @@ void CMPManager::VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool
   next.arrived = now;  // unless it tells: the queue may have been emptied since
   renderer_->GetArrival(next.arrived, kChannelVideo);
   const DisplayClock::Turn turn = clock.JudgePicture(next, mode, now);
+  state_.last_look = now;
   if (has_own_speed) clock.Restart();
   if (IsLive() && state_.reserve.Ms() == LiveReserve::kNone) {
     DisplayOneFrame(kChannelVideo);

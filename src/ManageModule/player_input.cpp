@@ -94,14 +94,28 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   if (IsLive()) PaceLiveStream(data->data, data->length);
   if (at_end_ && IsFileLike()) GoOnBehindEnd();
   const uint32_t result = source_->InputData(data, to);
-  if (StandsStill() && (result == MP_E_NO_ROOM || source_->IsHalfFull())) {
+  const bool is_full = result == MP_E_NO_ROOM;
+  NoteInput(is_full);
+  if (StandsStill() && !state_.is_crammed && (is_full || source_->IsHalfFull())) {
     state_.is_flooded = true;
+    state_.last_look = 0;  // what waits is outdated
     decoder_->WakeVideo();
     wakeup_.Notify();
   }
   // The reading thread rests once everything was played.
   if (at_end_) wakeup_.Notify();
   return result;
+}
+
+void CMPManager::NoteInput(bool is_refused) {
+  constexpr int64_t kUntilRetry = 1000;  // ms
+  const int64_t now = ZR_GetTickCount();
+  if (is_refused) {
+    state_.last_refusal = now;
+  } else {
+    state_.last_input = now;
+  }
+  if (state_.status == MP_STATUS_PLAY) state_.is_crammed = now - state_.last_refusal < kUntilRetry;
 }
 
 // The text that describes the session comes before the first packet.

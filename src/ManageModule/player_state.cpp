@@ -82,7 +82,7 @@ uint32_t CMPManager::Start() {
   decoder_->StopFlag(kChannelSubVideo, 0);
   state_.last_result = MP_OK;
   state_.rebase = true;
-  state_.is_flooded = false;
+  state_.is_flooded = state_.is_crammed = false;
   LeaveEnd();
   SetStatus(MP_STATUS_PLAY);
   uint32_t result = CreateTimer();
@@ -99,13 +99,16 @@ uint32_t CMPManager::Start() {
   return result;
 }
 
-// A live view goes on with the newest pictures: those before serve only as references.
+// A live view goes on with the newest pictures: those before serve only as references. Where none came, as of a
+// recording, it goes on where it stopped.
 void CMPManager::GoOn() {
-  constexpr int64_t kNew = 1000;  // ms
+  constexpr int64_t kNew = 1000;   // ms
+  constexpr int64_t kRetry = 200;  // ms; so long some that was refused may still find room
   state_.rebase = true;
   state_.is_flooded = false;
   if (state_.last_result == MP_E_NEED_MORE_DATA) state_.last_result = MP_OK;  // that was before the pause
-  state_.shown_from = ZR_GetTickCount() - kNew;
+  state_.taken_up = state_.last_input - state_.last_look < kRetry;
+  if (!state_.taken_up) state_.shown_from = state_.last_input - kNew;
 }
 
 uint32_t CMPManager::Pause() {

@@ -37,8 +37,12 @@ struct Camera {
   bool is_own = false;   // the own format, with a reserve that stays
   int jitter = 60;       // ms
   uint32_t b_pictures = 0;
-  uint32_t at_once = 1;  // pictures that are sent together
-  int busy = 0;          // ms by which the display thread is late, at most
+  uint32_t at_once = 1;    // pictures that are sent together
+  uint32_t missed = 0;     // of the first of those
+  int key_frames = 0;      // ms that each takes longer than others
+  bool is_stored = false;  // all are pushed as soon as there is room
+  int sound_ahead = 0;     // ms, of its time stamps; 0: no sound
+  int busy = 0;            // ms by which the display thread is late, at most
   std::optional<Mishap> mishap = {};
   int64_t delay = 400;  // ms, at most
 };
@@ -64,11 +68,11 @@ class Network {
     }
     // B pictures are sent behind the anchor that follows them on screen.
     const bool is_b = count_ % (is_.b_pictures + 1) != 0;
-    const uint32_t behind = is_b ? is_.b_pictures + 1 : is_.at_once - 1 - count_ % is_.at_once;
-    const int64_t jitter = random_() % static_cast<uint32_t>(is_.jitter + 1);
+    const uint32_t behind = is_b ? is_.b_pictures + 1 : is_.at_once - 1 - (count_ + is_.missed) % is_.at_once;
+    const int64_t jitter = random_() % static_cast<uint32_t>(is_.jitter + 1) + (count_ % 50 == 0 ? is_.key_frames : 0);
     const int64_t arrived = static_cast<int64_t>(time_ + behind * is_.interval) + jitter;
     const int64_t earliest = is_.b_pictures ? 0 : last_arrival_;
-    last_arrival_ = std::max({arrived, earliest, held_until_});
+    last_arrival_ = is_.is_stored ? 0 : std::max({arrived, earliest, held_until_});
     const Picture picture = {static_cast<int64_t>(time_), last_arrival_,
                              static_cast<uint32_t>(static_cast<int64_t>(stamp_))};
     time_ += is_.interval;
@@ -96,6 +100,37 @@ struct View {
   int64_t delay = 0;  // the longest
 };
 
+// Plays sound in frames of 40 ms, one behind the other.
+class Speaker {
+ public:
+  bool HasRoom() const { return queue_.size() < 15; }
+  void Push(const Picture& frame) { queue_.push_back(frame); }
+
+  // heard: what was played, and when; what was cut, -1.
+  template <class Heard>
+  void Play(DisplayClock& clock, const DisplayClock::Mode& mode, bool is_alone, int64_t now, Heard heard) {
+    constexpr int64_t kFrame = 40, kDevice = 500;  // ms
+    while (!queue_.empty()) {
+      const Picture frame = queue_.front();
+      const int64_t stock = std::max<int64_t>(played_until_ - now, 0);
+      const DisplayClock::SoundTurn turn = clock.JudgeSound(
+          {.time = frame.time, .arrived = frame.arrived, .stock = stock, .is_alone = is_alone, .is_in_way = !HasRoom()},
+          mode, now);
+      if (turn.act == DisplayClock::SoundTurn::kWait) return;
+      queue_.pop_front();
+      const bool plays = turn.act == DisplayClock::SoundTurn::kPlay && stock <= kDevice;
+      heard(frame, plays ? now + stock : -1);
+      if (!plays) continue;
+      played_until_ = now + stock + kFrame;
+      clock.Played(stock, stock + kFrame, now);
+    }
+  }
+
+ private:
+  std::deque<Picture> queue_;
+  int64_t played_until_ = 0;
+};
+
 // A player with its source buffer, its decoder and six display buffers. What happens within two seconds of a mishap
 // doesn't count.
 View Watch(const Camera& is) {
@@ -113,6 +148,7 @@ View Watch(const Camera& is) {
   Network network(is);
   LiveReserve reserve;
   DisplayClock clock;
+  Speaker speaker;
   std::deque<Picture> source, screen;
   std::optional<Picture> decoded;
   std::mt19937 random(2);
@@ -120,10 +156,12 @@ View Watch(const Camera& is) {
   int64_t done = 0, look = 0, last_shown = 0;
   Picture next = network.Next();
   for (int64_t now = 0; now < is.length;) {
-    for (; next.arrived <= now; next = network.Next()) {
+    const auto is_full = [&] { return source.size() == kSource; };
+    for (; next.arrived <= now && !(is.is_stored && is_full()); next = network.Next()) {
+      if (is.is_stored) next.arrived = now;
       view.pictures += counts(next.taken);
       is.is_own ? reserve.Fix(300) : reserve.Arrived(next.time * kStampsPerMs, kStampsPerMs, now);
-      if (source.size() < kSource) {
+      if (!is_full()) {
         source.push_back(next);
       } else {
         view.refused += counts(next.taken);
@@ -138,19 +176,23 @@ View Watch(const Camera& is) {
       screen.push_back(*decoded);
       decoded.reset();
     }
-    if (!decoded && !source.empty()) {
+    if (!decoded && !source.empty() && speaker.HasRoom()) {
       decoded = source.front();
       source.pop_front();
       done = now + kDecoding;
+      if (is.sound_ahead) {
+        speaker.Push({decoded->taken, decoded->arrived, decoded->time + static_cast<uint32_t>(is.sound_ahead)});
+      }
     }
     if (decoded && screen.size() < kScreen) then = std::min(then, done);
 
+    const int reorder_delay = static_cast<int>(is.b_pictures) * 40;
+    const DisplayClock::Mode mode = {
+        .live = true, .reserve = reserve.Ms(reorder_delay), .is_crammed = is.is_stored && is_full()};
     if (!screen.empty() && look <= now) {
       const Picture picture = screen.front();
-      const int reorder_delay = static_cast<int>(is.b_pictures) * 40;
       const DisplayClock::Turn turn =
-          clock.JudgePicture({picture.time, picture.arrived, static_cast<uint32_t>(screen.size())},
-                             {.live = true, .reserve = reserve.Ms(reorder_delay)}, now);
+          clock.JudgePicture({picture.time, picture.arrived, static_cast<uint32_t>(screen.size())}, mode, now);
       look = now + std::clamp<int64_t>(turn.wait, 1, 50);
       if (is.busy) look += random() % static_cast<uint32_t>(is.busy + 1);
       if (turn.wait == 0) screen.pop_front();
@@ -166,23 +208,25 @@ View Watch(const Camera& is) {
       }
     }
     if (!screen.empty()) then = std::min(then, look);
+    if (is.sound_ahead) {
+      if (screen.empty()) clock.Idle(now, false);
+      speaker.Play(clock, mode, false, now, [](const Picture&, int64_t) {});
+      then = std::min(then, now + 5);
+    }
     now = std::max(then, now + 1);
   }
   return view;
 }
 
-// The same of sound in frames of 40 ms, which a device plays one behind the other. Its camera shows nothing, or only
-// its first picture.
+// The same of sound. Its camera shows nothing, or only its first picture.
 View Listen(const Camera& is, bool has_picture) {
-  constexpr size_t kWaiting = 15;
-  constexpr int64_t kFrame = 40, kDevice = 500;  // ms
   const Mishap mishap = is.mishap.value_or(Mishap{.every = is.length});
   Network network(is);
   DisplayClock clock;
   const DisplayClock::Mode mode = {.live = true, .reserve = 300};
-  std::deque<Picture> source, queue;
+  std::deque<Picture> source;
+  Speaker speaker;
   View view;
-  int64_t played_until = 0;
   Picture next = network.Next();
   if (has_picture) clock.JudgePicture({next.time, next.arrived, 1}, mode, next.arrived);
   for (int64_t now = 1; now < is.length; now += 5) {
@@ -192,27 +236,15 @@ View Listen(const Camera& is, bool has_picture) {
       clock.Restart();
       continue;
     }
-    for (; !source.empty() && queue.size() < kWaiting; source.pop_front()) queue.push_back(source.front());
+    for (; !source.empty() && speaker.HasRoom(); source.pop_front()) speaker.Push(source.front());
     clock.Idle(now, false);
-    while (!queue.empty()) {
-      const Picture frame = queue.front();
-      const int64_t stock = std::max<int64_t>(played_until - now, 0);
-      const DisplayClock::SoundTurn turn = clock.JudgeSound({.time = frame.time,
-                                                             .arrived = frame.arrived,
-                                                             .stock = stock,
-                                                             .is_alone = !has_picture,
-                                                             .is_in_way = queue.size() == kWaiting},
-                                                            mode, now);
-      if (turn.act == DisplayClock::SoundTurn::kWait) break;
-      queue.pop_front();
-      const bool counts = since > mishap.pause + mishap.away + 2 * kFound && since < mishap.every - 1000;
+    const bool counts = since > mishap.pause + mishap.away + 2 * kFound && since < mishap.every - 1000;
+    speaker.Play(clock, mode, !has_picture, now, [&](const Picture& frame, int64_t at) {
       view.pictures += counts;
-      if (turn.act == DisplayClock::SoundTurn::kCut || stock > kDevice) continue;
-      view.shown += counts;
-      if (counts) view.delay = std::max(view.delay, now + stock - frame.taken);
-      played_until = now + stock + kFrame;
-      clock.Played(stock, stock + kFrame, now);
-    }
+      if (!counts || at < 0) return;
+      ++view.shown;
+      view.delay = std::max(view.delay, at - frame.taken);
+    });
   }
   return view;
 }
@@ -242,6 +274,10 @@ TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
       {.name = "B pictures", .b_pictures = 2, .delay = 450},
       {.name = "a busy machine", .busy = 30},
       {.name = "ten pictures at a time", .at_once = 10, .delay = 550},
+      {.name = "key frames that take 0.6 s", .key_frames = 600, .delay = 750},
+      {.name = "two seconds at a time, joined in their midst", .at_once = 50, .missed = 30, .delay = 2200},
+      {.name = "a recording", .length = 5 * kMinute, .is_stored = true},
+      {.name = "sound that is stamped 1.5 s ahead", .sound_ahead = 1500},
       {.name = "a picture a second", .interval = 1000, .step = 1000},
       {.name = "a picture a second, set ahead by 300 ms",
        .interval = 1000,

@@ -238,18 +238,21 @@ TEST(Input, ALiveStreamLeavesOutWhatIsLateAndShowsItsNewestPicture) {
   EXPECT_LE(screen.times.size(), kPictures - 3);
 }
 
-// As when the network lets go of what it has held back. At their own pace the pictures would last for 48 s.
-TEST(Input, ALiveStreamThatIsFarBehindGoesOnWithItsNewestPictures) {
-  constexpr size_t kPictures = 1200;
+// The network lets go of what it has held back. At their own pace the pictures would last for 3 s.
+TEST(Input, ALiveStreamThatWasHeldUpGoesOnWithItsNewestPictures) {
+  constexpr size_t kPictures = 75;
   const Camera camera;
-  EXPECT_TRUE(KeepsBelow(10000, [&](double& ms) {
+  EXPECT_TRUE(KeepsBelow(1000, [&](double& ms) {
     Player player;
     const int port = player.Port();
-    ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor(".ps").data(), kMediaHeaderSize, 8 << 20));
+    ASSERT_TRUE(Open(port, HeaderFor(".ps")));
     player.Watch();
     ASSERT_TRUE(Zelvo_Play(port, nullptr));
-    const auto start = std::chrono::steady_clock::now();
-    for (size_t i = 0; i < kPictures; ++i) ASSERT_TRUE(Push(port, camera.Picture(i, i * Camera::kFrame)));
+    const auto start = std::chrono::steady_clock::now() + kPictures * 40ms;
+    for (size_t i = 0; i < kPictures; ++i) {
+      ASSERT_TRUE(Push(port, camera.Picture(i, i * Camera::kFrame)));
+      if (i == 1) std::this_thread::sleep_until(start);
+    }
     ASSERT_TRUE(WaitFor([&] { return Zelvo_GetPlayedTimeEx(port) > int{kPictures - 10} * 40; }));
     ms = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
   }));
