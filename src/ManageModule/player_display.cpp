@@ -116,7 +116,8 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   DisplayClock::Picture next = {};
   const uint32_t waiting = renderer_->GetTimeStamp(next.time, kChannelVideo);
   if (waiting != MP_OK) {
-    clock.Idle(ZR_GetTickCount(), IsFileLike() && state_.last_result == MP_E_NEED_MORE_DATA);
+    clock.Idle(ZR_GetTickCount(),
+               !state_.is_file && !DisplayMode().live && state_.last_result == MP_E_NEED_MORE_DATA);
     const uint32_t decode_type = state_.decode_type;
     // The first picture of all may still be in its decoder.
     const bool sound_only = (waiting != MP_E_NO_ROOM && IsDecoderEmpty()) || decode_type == 1 || decode_type == 3;
