@@ -9,6 +9,10 @@ class CVekPSDemux final : public IFileDemux {
   // first_time: ms, of the file's first key frame.
   CVekPSDemux(const zelvo::InputFile& file, Header& header, int64_t first_time);
   void MoveTo(uint64_t position, uint64_t time) override;
+  bool GetPiece(PACKET_INFO_EX* piece) override {
+    frames_.JoinOthers();
+    return IFileDemux::GetPiece(piece);
+  }
 
  private:
   bool Next(PACKET_INFO_EX* packet) override;

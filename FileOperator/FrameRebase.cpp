@@ -87,7 +87,7 @@ void FrameRebase::ModifyVekFrameInfo(PACKET_INFO_EX* piece) {
 }
 
 void FrameRebase::ModifyMPEG2PSFrameInfo(PACKET_INFO_EX* piece) {
-  std::vector<std::span<uint8_t>> packs;
+  std::vector<std::span<uint8_t>> packs, others;
   for (std::span<uint8_t> rest(piece->data, piece->length); rest.size() >= 6;) {
     if (rest[0] != 0 || rest[1] != 0 || rest[2] != 1) break;
     const uint8_t id = rest[3];
@@ -101,12 +101,15 @@ void FrameRebase::ModifyMPEG2PSFrameInfo(PACKET_INFO_EX* piece) {
       ModifyPSH(unit);
     } else if (id >= 0xC0 && id <= 0xEF) {
       ModifyESPES(unit, *piece);
+    } else if (id == 0xBD && size >= 14 && (unit[7] & 0x80)) {
+      others.push_back(unit.subspan(9, 5));
     }
     rest = rest.subspan(size);
   }
   const Count& time = video_.time.known ? video_.time : audio_.time;
   if (!time.known) return;
   for (const auto pack : packs) ShiftClock(pack, time.offset, time.next);
+  for (const auto stamp : others) WriteStamp(std::max<int64_t>(Unwrap(ReadStamp(stamp) - time.offset, time.next), 0), stamp);
 }
 
 // Recorders count their packs.

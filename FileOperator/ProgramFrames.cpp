@@ -98,7 +98,7 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
     }
     unit_.b_count = maker.stream->extra_pictures;
     unit_.interval = static_cast<uint32_t>(1000 * kTicksPerMs / std::max(maker.stream->frame_rate, 0.01f));
-  } else if (use_ == kIndex && !IsAudioPacket(payload.stream_id)) {
+  } else if ((use_ == kIndex || joins_others_) && !IsAudioPacket(payload.stream_id)) {
     return;  // analysis data may stand between a map and its key frame
   } else {
     unit_.type = IsAudioPacket(payload.stream_id) ? kAudio : kPrivate;

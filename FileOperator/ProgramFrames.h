@@ -19,6 +19,8 @@ class ProgramFrames {
   explicit ProgramFrames(const zelvo::InputFile& file, uint64_t begin = 0, Use use = kIndex)
       : use_(use), packets_(file, kMpeg2ProgramStream, begin) {}
 
+  // Analysis data then come with the frame that follows them.
+  void JoinOthers() { joins_others_ = true; }
   enum Type { kB, kP, kSmartP, kI, kAudio, kPrivate };
   struct Frame {
     uint64_t position = 0;  // of its first packet, the pack header and the map included
@@ -73,6 +75,7 @@ class ProgramFrames {
   bool IsSplit(uint32_t codec) const;
 
   const Use use_;
+  bool joins_others_ = false;
   MpegPackets packets_;
   zelvo::StampClock clock_;
   std::deque<Frame> ready_;

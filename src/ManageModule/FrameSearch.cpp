@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+
 #include <cstring>
 #include <utility>
 
@@ -256,10 +257,13 @@ void FrameSearch::Take(const Picture& picture) {
       return;
     }
   }
-  if (distance == 0) {
+  // What belongs to a picture may follow it: it waits for the next one.
+  const bool is_exact = distance == 0 && aim_.type != MP_POS_RATIO && !aim_.on_screen;
+  if (distance == 0 && (!is_exact || picture.description.type == kRenderSurface)) {
     Show(picture);
   } else if (distance < 0) {
-    const bool wants_before = aim_.type == MP_POS_TIME || aim_.or_before;
+    const bool wants_before =
+        aim_.type == MP_POS_TIME || aim_.or_before || (kept_ && DistanceTo(kept_->description) == 0);
     if (wants_before && kept_) {
       ShowKept();
       Take(picture);
@@ -273,9 +277,9 @@ void FrameSearch::Take(const Picture& picture) {
     if (!kept_) kept_.emplace();
     kept_->data.assign(picture.data, picture.data + picture.size);
     kept_->description = picture.description;
-    kept_->description.watermark = nullptr;
-    kept_->description.watermark_length = 0;
-    kept_->description.watermark_present = 0;
+    const uint8_t* const mark = picture.description.watermark;
+    kept_->watermark.assign(mark, mark + (mark ? picture.description.watermark_length : 0));
+    kept_->description.watermark = kept_->watermark.data();
   } else if (options_.read_by_splitter) {
     passed_ = {MP_POS_FRAME, picture.description.frame_number, true};
   } else {

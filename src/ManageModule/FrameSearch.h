@@ -58,6 +58,7 @@ class FrameSearch {
   };
   struct KeptPicture {
     std::vector<uint8_t> data;
+    std::vector<uint8_t> watermark;
     RENDER_PARA description;
   };
 

@@ -88,6 +88,7 @@ uint32_t COpenGLDisplay::DisplayFrameEx(DATA_NODE* node, const uint8_t* data, co
   if (picture_size_ >= 2 && !Halve(picture)) return MP_E_NO_MEMORY;
   view_.angle = angle_;
   if (view_.angle != kNotRotated && !Rotate(picture, view_.angle)) return MP_E_NO_MEMORY;
+  if (view_.width != picture.width || view_.height != picture.height) last_region_ = {};
   view_.width = picture.width;
   view_.height = picture.height;
   if (!renderer_) return MP_E_ORDER;

@@ -38,6 +38,9 @@ constexpr Section kSections[] = {
 // They hold until others come.
 constexpr uint32_t kLasting = ZELVO_HAS_RULES | ZELVO_HAS_LANE_RULES | ZELVO_HAS_LANE_STATISTICS;
 
+// So long an event still shows, though its own picture doesn't.
+constexpr int64_t kAlarmTime = 3000;  // ms
+
 // Records come from the decoder or, by way of the player, from anywhere in memory.
 uint32_t SectionsOf(const uint8_t* record) {
   uint32_t sections;
@@ -154,7 +157,9 @@ uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp
   if (!record) {
     const DATA_NODE* const oldest = records.GetHeadDataNode();
     DATA_NODE* const next = records.GetNextDataNode();
-    if (oldest && next) Merge(next->data, oldest->data, kLasting & ~SectionsOf(next->data));
+    if (oldest && next) {
+      Merge(next->data, oldest->data, (kLasting | ZELVO_HAS_EVENT) & ~SectionsOf(next->data));
+    }
     records.CommitRead();
     record = records.GetSpareNode();
   }
@@ -180,7 +185,9 @@ uint32_t CVideoDisplay::AttachPrivateData(DATA_NODE& picture, uint32_t most_late
     for (DATA_NODE* record = records.GetHeadDataNode(); record; record = records.GetNextDataNode()) {
       const int64_t age = Since(record->frame.time_stamp, picture.frame.time_stamp);
       if (age < least_age || SectionsOf(record->data) == 0) continue;
-      const uint32_t sections = age <= near + most_late ? UINT32_MAX : kLasting;
+      const uint32_t sections = age <= near + most_late ? UINT32_MAX
+                                : age <= kAlarmTime     ? kLasting | ZELVO_HAS_EVENT
+                                                        : kLasting;
       if (!AddPrivateData(picture, record->data, sections)) return MP_E_NO_MEMORY;
       ZR_ZeroMemory(record->data, sizeof(uint32_t));
     }
