@@ -10,10 +10,30 @@ precision highp float;
 precision mediump float;
 #endif
 uniform sampler2D luma, v, u;
+#ifndef TAPS
+#define TAPS 1
+#endif
+#define CHROMA_TAPS ((TAPS + 1) / 2)
+uniform vec2 pixel;  // of the window, in texture coordinates
 vec3 picture_color(vec2 at) {
+#if TAPS > 1
+  float y = 0.0, b = 0.0, r = 0.0;
+  for (int i = 0; i < TAPS; ++i)
+    for (int k = 0; k < TAPS; ++k) y += texture2D(luma, at + ((vec2(i, k) + 0.5) / float(TAPS) - 0.5) * pixel).r;
+  for (int i = 0; i < CHROMA_TAPS; ++i)
+    for (int k = 0; k < CHROMA_TAPS; ++k) {
+      vec2 place = at + ((vec2(i, k) + 0.5) / float(CHROMA_TAPS) - 0.5) * pixel;
+      b += texture2D(u, place).r;
+      r += texture2D(v, place).r;
+    }
+  y = 1.164384 * (y / float(TAPS * TAPS) - 0.0627451);
+  b = b / float(CHROMA_TAPS * CHROMA_TAPS) - 0.5019608;
+  r = r / float(CHROMA_TAPS * CHROMA_TAPS) - 0.5019608;
+#else
   float y = 1.164384 * (texture2D(luma, at).r - 0.0627451);
   float b = texture2D(u, at).r - 0.5019608;
   float r = texture2D(v, at).r - 0.5019608;
+#endif
   return vec3(y + 1.596027 * r, y - 0.391762 * b - 0.812968 * r, y + 2.017232 * b);
 }
 )";

@@ -79,6 +79,8 @@ uint32_t COpenGLDisplay::DisplayFrameEx(DATA_NODE* node, const uint8_t* data, co
   Picture picture{data, frame.width, frame.height};
   if (!picture.width || !picture.height) return MP_OK;
   if (!window_ || !library_ || !library_->SR_GetWindowSize(window_, &view_.window_width, &view_.window_height)) {
+    // Its id may come again, for another window.
+    if (renderer_) library_->SR_DelSubPort(renderer_, 0);
     // The alarms go on all the same.
     if (node->extra) UpdatePrivateData(node->extra, node->extra_length, frame.time_stamp);
     return MP_E_PARAMETER;

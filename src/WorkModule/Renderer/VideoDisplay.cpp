@@ -276,7 +276,7 @@ uint32_t CVideoDisplay::SetNeedDisplay(int region, int on) {
 }
 
 int CVideoDisplay::GetNeedDisplay() {
-  if (fisheye_.IsOn()) return 1;
+  if (fisheye_.IsOn() || Get(watermark_).function) return 1;
   CMPLock lock(main_mutex_);
   for (const Window& window : windows_) {
     if (window.need_display == 1 || window.callback.display.function || window.callback.display_inner.function) {
