@@ -6,6 +6,7 @@
 // Chroma interpolation on lanes, over strips of interleaved bytes. A strip type brings kBytes, Lanes, Weights,
 // weights(x), row and bytes. Included once by the file of each instruction set; everything here is local to that file.
 
+#if ZELVO_LANES
 namespace {
 
 template <class S, int BYTES, int ROWS, bool AVG>
@@ -43,3 +44,4 @@ void set_chroma_mc(AvcKernels& table, AvcShape shape) {
 }
 
 }  // namespace
+#endif

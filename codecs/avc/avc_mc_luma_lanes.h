@@ -9,6 +9,7 @@
 //
 // Letters are the standard's: G, H, M full samples; b, s horizontal, h, m vertical half samples; j the centre.
 
+#if ZELVO_LANES
 namespace {
 
 // a - 5 b + 20 c + 20 d - 5 e + f; for samples this fits 16 bits.
@@ -143,3 +144,4 @@ void set_luma_mc(AvcKernels& table, AvcShape shape) {
 }
 
 }  // namespace
+#endif

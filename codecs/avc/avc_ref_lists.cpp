@@ -64,15 +64,17 @@ class ListBuilder {
     }
     int8_t sorted[kAvcMaxRefs + 1];
     int count = 0;
+    const auto earlier = [this](int8_t picture, int32_t poc) { return Slot(picture).poc < poc; };
     for (int i = 0; i < refs_.num_short; ++i) {
       // A made-up frame has no place in output order.
       const AVCDEC_REF_SLOT& slot = Slot(refs_.short_refs[i]);
-      if (!slot.made_up || header_.sps->pic_order_cnt_type != 0) sorted[count++] = refs_.short_refs[i];
+      if (slot.made_up && header_.sps->pic_order_cnt_type == 0) continue;
+      int8_t* const place = std::lower_bound(sorted, sorted + count, slot.poc, earlier);
+      if (place != sorted + count && Slot(*place).poc == slot.poc) return false;
+      std::copy_backward(place, sorted + count, sorted + count + 1);
+      *place = refs_.short_refs[i];
+      ++count;
     }
-    const auto earlier = [this](int8_t a, int8_t b) { return Slot(a).poc < Slot(b).poc; };
-    std::sort(sorted, sorted + count, earlier);
-    for (int i = 1; i < count; ++i)
-      if (Slot(sorted[i - 1]).poc == Slot(sorted[i]).poc) return false;
 
     // A second field counts its own first field among the earlier ones.
     int before = 0;

@@ -56,12 +56,13 @@ class AudioPlay : public SoundFile {
       if (heard.empty() || heard.back().first != level) heard.emplace_back(level, 0);
       ++heard.back().second;
     }
-    // Newer sound systems fade out when they run dry: the last level holds a little longer, and those below follow.
+    // Newer sound systems fade out within 64 samples when they run dry: the last level holds a little longer, those
+    // below follow, or all that is added to the next level.
     constexpr int kFrame = kFrameSamples;
-    constexpr int kFading = 8;  // samples at one level
+    constexpr int kFading = 66;
     std::erase_if(heard, [](const auto& run) { return run.second <= kFading; });
     for (auto& run : heard) {
-      if (run.second > kFrame && run.second <= kFrame + kFading) run.second = kFrame;
+      if (std::abs(run.second - kFrame) <= kFading) run.second = kFrame;
     }
     return heard;
   }

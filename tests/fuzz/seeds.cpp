@@ -30,12 +30,12 @@ void WriteAudioSeeds(const std::filesystem::path& file) {
   const std::string name = file.filename();
   std::vector<uint32_t> codecs;
   uint8_t kilobits = 16;
-  if (name.ends_with(".aac")) codecs = {kAdecAac};
-  if (name.ends_with(".mp2") || name.ends_with(".mp3")) codecs = {kAdecMpegAudio, kAdecMpegAudioPaced};
-  if (name.ends_with(".al")) codecs = {kAdecG711A, kAdecG711U};
-  if (name.starts_with("g722") && name.ends_with(".bin")) codecs = {kAdecG722};
+  if (name.ends_with(".aac")) codecs.assign({kAdecAac});
+  if (name.ends_with(".mp2") || name.ends_with(".mp3")) codecs.assign({kAdecMpegAudio, kAdecMpegAudioPaced});
+  if (name.ends_with(".al")) codecs.assign({kAdecG711A, kAdecG711U});
+  if (name.starts_with("g722") && name.ends_with(".bin")) codecs.assign({kAdecG722});
   if (name.starts_with("g726_") && name.ends_with(".bin")) {
-    codecs = {kAdecG726, kAdecG726_16};
+    codecs.assign({kAdecG726, kAdecG726_16});
     kilobits = static_cast<uint8_t>(8 * (name[5] - '0'));
   }
   for (const uint32_t codec : codecs) {

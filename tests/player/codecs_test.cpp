@@ -320,7 +320,7 @@ INSTANTIATE_TEST_SUITE_P(, Codecs, testing::ValuesIn(Clips()), [](const testing:
   return name;
 });
 
-const Clip& ClipNamed(const std::string& name) {
+const Clip& ClipNamed(std::string_view name) {
   return *std::ranges::find(Clips(), name, &Clip::name);
 }
 
