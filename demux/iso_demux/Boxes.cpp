@@ -79,6 +79,7 @@ uint32_t TrackReader::read_stbl_box(Bytes rest) {
         result = ReadTable(box.payload, 2, &track->durations);
         break;
       case FourCC("ctts"):
+        if (ByteReader in(box.payload); in.Skip(4), in.U32Be() == 0 && in.Ok()) break;
         result = ReadTable(box.payload, 2, &track->compositions);
         movie->has_compositions = true;
         break;
@@ -153,9 +154,9 @@ uint32_t TrackReader::read_stss_box(Bytes payload) {
   ByteReader in(payload);
   in.Skip(4);
   const uint32_t count = std::min(in.U32Be(), static_cast<uint32_t>(in.Left() / 4));
-  if (!in.Ok() || (in.Left() < 4 && !tables_may_be_empty)) return kIsoParameter;
+  if (!in.Ok()) return kIsoParameter;
   track->keys = Table(in.Rest(), count, 1);
-  track->lists_keys = true;
+  track->lists_keys = count > 0;
   return kIsoOk;
 }
 
