@@ -184,6 +184,14 @@ class CMPManager {
   class WorkMark;
   struct Extent;
 
+  // With which picture the display clock starts again. A later one of these holds against those before it.
+  enum class ClockStart {
+    kNone,             // it runs on
+    kNextPicture,      // which is shown at once
+    kWaitingPicture,   // the same, of a live stream of which nothing came while its view stood still
+    kPictureOnScreen,  // which a seek has shown
+  };
+
   // Opening and closing
   void Release();
   void CloseForOpening();
@@ -207,6 +215,7 @@ class CMPManager {
   void GoOn();
   void EndPlay();
   void SetStatus(MP_STATUS status);
+  void RestartClock(ClockStart start = ClockStart::kNextPicture);
   template <class Free>
   bool Take(CMPMutex& lock, Free free);
   void FinishStop();
@@ -356,9 +365,7 @@ class CMPManager {
     Shared<uint32_t> decode_engine = 0;
     long display_type = 1;
 
-    Shared<bool> rebase = true;       // the next frame starts the display clock again
-    Shared<bool> sought = false;      // but the one on screen does, which a seek has shown
-    Shared<bool> taken_up = false;    // nothing came of a live stream while its view stood still
+    Shared<ClockStart> clock_start = ClockStart::kNextPicture;
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
     LiveReserve reserve;
     Shared<int64_t> last_input = 0;  // ms; when data was taken

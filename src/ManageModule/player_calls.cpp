@@ -121,7 +121,7 @@ uint32_t CMPManager::RegisterSourceBufCB(uint32_t threshold, MP_SourceBufCB func
   return Ask(source_, &CSource::RegisterSourceBufCB, threshold, function, user);
 }
 uint32_t CMPManager::RegisterDecodeCB(MP_DecodeCB function, void* user, int channel) {
-  if (!function) state_.rebase = true;
+  if (!function) RestartClock();
   return Ask(decoder_, &CDecoder::RegisterDecodeCB, function, user, channel);
 }
 uint32_t CMPManager::RegisterDisplayCB(MP_DisplayCB function, void* user, int region, int channel) {

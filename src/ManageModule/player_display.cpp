@@ -104,20 +104,16 @@ void CMPManager::MDisplayByTimeThread() {
 void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   const bool with_sound = state_.sound_on && state_.audio_clock;
   // Before the time is read: a seek that ends in between must not start the clock with a picture of the old place.
-  if (state_.rebase) {
-    state_.rebase = false;
-    clock.Restart(state_.taken_up.Exchange(false));
-    _MP_FRAME_INFO_ frame = {};
-    const bool is_sought = state_.sought.Exchange(false);
-    if (is_sought && renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) {
-      clock.GoOnFrom(frame.time_stamp, ZR_GetTickCount());
-    }
+  const ClockStart start = state_.clock_start.Exchange(ClockStart::kNone);
+  if (start != ClockStart::kNone) clock.Restart(start == ClockStart::kWaitingPicture);
+  _MP_FRAME_INFO_ frame = {};
+  if (start == ClockStart::kPictureOnScreen && renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) {
+    clock.GoOnFrom(frame.time_stamp, ZR_GetTickCount());
   }
   DisplayClock::Picture next = {};
   const uint32_t waiting = renderer_->GetTimeStamp(next.time, kChannelVideo);
   if (waiting != MP_OK) {
-    clock.Idle(ZR_GetTickCount(),
-               !state_.is_file && !DisplayMode().live && state_.last_result == MP_E_NEED_MORE_DATA);
+    clock.Idle(ZR_GetTickCount(), !state_.is_file && !DisplayMode().live && state_.last_result == MP_E_NEED_MORE_DATA);
     const uint32_t decode_type = state_.decode_type;
     // The first picture of all may still be in its decoder.
     const bool sound_only = (waiting != MP_E_NO_ROOM && IsDecoderEmpty()) || decode_type == 1 || decode_type == 3;
@@ -189,7 +185,7 @@ void CMPManager::AudioPlay(DisplayClock& clock, bool alone) {
   while (MayShow() && display_run_ && renderer_->GetTimeStamp(stamp, kChannelAudio) == MP_OK) {
     if (mode.reverse) return ThrowOneFrame(kChannelAudio);
     // A seek has ended since the pass began.
-    if (state_.rebase) return;
+    if (state_.clock_start != ClockStart::kNone) return;
     const int64_t stock = renderer_->GetSoundStock();
     const int64_t now = ZR_GetTickCount();
     int64_t arrived = now;
@@ -221,11 +217,12 @@ void CMPManager::PlayGroupSound(DisplayClock& clock, uint32_t time_stamp, bool i
   if (!state_.sound_on || !state_.audio_clock) return;
   const int64_t now = ZR_GetTickCount();
   if (is_due) {
-    state_.rebase = false;
+    state_.clock_start = ClockStart::kNone;
     clock.Follow(time_stamp, now);
   }
   // While the group holds a picture back, its sound waits, too.
-  if (!state_.rebase && !clock.IsHeldBack(time_stamp, DisplayMode(), now)) AudioPlay(clock, false);
+  if (state_.clock_start == ClockStart::kNone && !clock.IsHeldBack(time_stamp, DisplayMode(), now))
+    AudioPlay(clock, false);
 }
 
 // Nothing is shown, and nothing dropped, once the player holds the display: a seek has begun to fill the queue.

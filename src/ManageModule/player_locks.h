@@ -54,7 +54,7 @@ class CMPManager::Still {
     if (taken_ > 2) player_.sub_decode_lock_.unlock();
     if (taken_ > 1) player_.decode_lock_.unlock();
     if (taken_ > 0) player_.source_lock_.unlock();
-    player_.state_.rebase = true;
+    player_.RestartClock();
     --player_.push_holds_;
   }
   Still(const Still&) = delete;

@@ -115,7 +115,7 @@ uint32_t CMPManager::BackPlayToPlay() {
 
 // More of a stream comes behind its end: that is due at once, and shown from its beginning, whatever its times.
 void CMPManager::GoOnBehindEnd() {
-  state_.rebase = true;
+  RestartClock();
   const bool reverse = IsReverse();
   decoder_->SetAimFrameTime(reverse ? kUpToAim : kFromAim, 0, reverse ? kLastTime : kFirstTime, kChannelVideo);
 }

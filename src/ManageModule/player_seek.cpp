@@ -146,7 +146,7 @@ uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSea
   ReadBeginning();
   if (const uint32_t result = PrePosition(type, position)) return result;
   const uint32_t shown = ProcessSetPosition(aim);
-  state_.sought = shown == MP_OK;
+  if (shown == MP_OK) RestartClock(ClockStart::kPictureOnScreen);
   const uint32_t result = PostPosition();
   return shown != MP_OK ? shown : result;
 }

@@ -21,8 +21,15 @@ bool CMPManager::StandsStill() const {
 }
 
 void CMPManager::SetStatus(MP_STATUS status) {
+  const bool plays = status == MP_STATUS_PLAY || status == MP_STATUS_REVERSE;
+  // The clock has run on while play stood still.
+  if (plays && status != state_.status) RestartClock();
   state_.status = status;
   wakeup_.Notify();
+}
+
+void CMPManager::RestartClock(ClockStart start) {
+  if (state_.clock_start < start) state_.clock_start = start;
 }
 
 void CMPManager::MuteIfOn(bool mute) {
@@ -81,7 +88,7 @@ uint32_t CMPManager::Start() {
   decoder_->StopFlag(kChannelVideo, 0);
   decoder_->StopFlag(kChannelSubVideo, 0);
   state_.last_result = MP_OK;
-  state_.rebase = true;
+  state_.clock_start = ClockStart::kNextPicture;
   state_.is_flooded = state_.is_crammed = false;
   LeaveEnd();
   SetStatus(MP_STATUS_PLAY);
@@ -104,11 +111,14 @@ uint32_t CMPManager::Start() {
 void CMPManager::GoOn() {
   constexpr int64_t kNew = 1000;   // ms
   constexpr int64_t kRetry = 200;  // ms; so long some that was refused may still find room
-  state_.rebase = true;
   state_.is_flooded = false;
   if (state_.last_result == MP_E_NEED_MORE_DATA) state_.last_result = MP_OK;  // that was before the pause
-  state_.taken_up = state_.last_input - state_.last_look < kRetry;
-  if (!state_.taken_up) state_.shown_from = state_.last_input - kNew;
+  if (!IsLive()) return;
+  if (state_.last_input - state_.last_look < kRetry) {
+    RestartClock(ClockStart::kWaitingPicture);
+  } else {
+    state_.shown_from = state_.last_input - kNew;
+  }
 }
 
 uint32_t CMPManager::Pause() {
@@ -196,8 +206,6 @@ uint32_t CMPManager::SetPlaySpeed(int speed) {
   const uint32_t result = SetTimerPlaySpeed(speed);
   DecodeAt(state_.speed);
   const MP_STATUS status = state_.status;
-  // The clock has run on during a pause.
-  if (status == MP_STATUS_PAUSE) state_.rebase = true;
   const bool leaves_reverse_pause = status != MP_STATUS_PLAY && previous_status_ == MP_STATUS_REVERSE;
   if (speed != 1) {
     SetSkipType(MP_SKIP_AUDIO, 1, 0);
@@ -231,7 +239,7 @@ uint32_t CMPManager::SetTimerPlaySpeed(int speed) {
   if (speed == state_.speed) return MP_OK;
   state_.speed = speed;
   state_.play_speed = speed > 0 ? static_cast<float>(speed) : 1.0f / static_cast<float>(steps);
-  state_.rebase = true;
+  RestartClock();
   RestartGroup();
   UpdateDisplayInterval();
   return MP_OK;

@@ -28,9 +28,7 @@ uint32_t CMPManager::FrameForward() {
   }
   DecodeAt(1);
   EnterStep(MP_STATUS_STEP_FORWARD);
-  const uint32_t result = ShowNextFrame();
-  state_.rebase = true;
-  return result;
+  return ShowNextFrame();
 }
 
 // The reading thread goes on during a step, and its frames are shown one by one.

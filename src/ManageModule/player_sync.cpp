@@ -35,7 +35,7 @@ void CMPManager::LeaveGroup() {
   const int group = state_.group;
   if (group < 0) return;
   state_.group_first = true;
-  state_.rebase = true;
+  RestartClock();
   state_.group = -1;
   SyncGroups::Instance().Leave(static_cast<uint32_t>(group), this);
   wakeup_.Notify();
