@@ -260,14 +260,8 @@ struct PRIVATE_DIS {
 struct _INTEL_INFO;
 constexpr uint32_t kIntelInfoSize = 95944;
 
-// A watermark that came with analysis data.
-struct INTEL_WATERMARK {
-  const uint8_t* data;
-  uint32_t length;
-};
-
 // Data that goes from stage to stage when the player pulls. info is a record of the stage that hands it on: of the
-// frame, or of the picture, or with analysis data an INTEL_WATERMARK, null when there is none.
+// frame or of the picture; analysis data have none.
 struct _MP_DATA_ {
   uint8_t* data;
   uint32_t length;

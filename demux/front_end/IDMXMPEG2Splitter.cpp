@@ -412,7 +412,9 @@ uint32_t CIDMXMPEG2Splitter::ProcessAudio(int64_t now) {
 uint32_t CIDMXMPEG2Splitter::ProcessPrivate(int64_t now) {
   const std::span<uint8_t> frame = frame_.Bytes();
   const auto type = zelvo::PrivateTypeOf(frame);
-  if (!origin_.track->started || !type) return 0;
+  // Behind a seek it may belong to the key frame that comes next.
+  const bool is_counted = origin_.track->started || (is_recording_ && origin_.track->first_time);
+  if (!is_counted || !type) return 0;
   // Packets of this stream have no time stamp of their own.
   constexpr int64_t kSameFrame = 34;
   if (origin_.identity.stream_id == kPrivate2 && now < last_video_time_ + kSameFrame) now = last_video_time_;

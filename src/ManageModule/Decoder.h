@@ -69,6 +69,8 @@ class CDecoder final : public CModuleStage<IDecoder, DecoderSettings>, public ID
   uint32_t PushDecoder(uint32_t channel);
   uint32_t PushRemainData(uint32_t channel);
   uint32_t SendOut(uint32_t channel);
+  // Whether any have come so far.
+  bool HasAnalysisData() const { return ModuleAt(kChannelPrivate) != nullptr; }
   uint32_t ResetDecode(uint32_t channel);
   // The next frame is from another place: what isn't a key frame has nothing to refer to.
   void WaitForKeyFrame(uint32_t channel);

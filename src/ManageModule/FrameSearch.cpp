@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-
-#include <cstring>
 #include <utility>
 
 #include "src/ManageModule/Decoder.h"
@@ -14,7 +12,6 @@
 namespace {
 
 constexpr uint32_t kNoMoreData = 0xFFFFFFFF;
-constexpr uint32_t kWatermarkValid = 0x400;  // in the first word of an analysis record
 // Pictures this close before the aim are kept, for when the next one lies behind it. It costs less to search for
 // others anew than to keep them all.
 constexpr int32_t kNearFrames = 25;
@@ -37,16 +34,18 @@ FrameSearch::FrameSearch(CSource& source, CSplitter& splitter, CDecoder& decoder
 
 uint32_t FrameSearch::Run() {
   if (const uint32_t result = source_.SendBigIFrame()) return result;
-  while (!found_ && failure_ == MP_OK) {
+  while (!IsComplete() && failure_ == MP_OK) {
     const uint32_t read = Read();
+    if (found_ && read != MP_OK) break;
     if (read == MP_E_END_OF_DATA) {
       Finish();
       break;
     }
     if (read != MP_OK) return read;
-    while (!found_ && failure_ == MP_OK && SplitAndDecode()) {
+    while (!IsComplete() && failure_ == MP_OK && SplitAndDecode()) {
     }
   }
+  ShowFound();
   if (options_.read_by_splitter) splitter_.ResetSPFirstIFrameNum();
   return found_ ? uint32_t{MP_OK} : failure_;
 }
@@ -94,13 +93,20 @@ uint32_t FrameSearch::Read() {
 bool FrameSearch::SplitAndDecode() {
   _MP_DATA_ frame = {};
   if (Split(&frame) != MP_OK) return false;
+  const StageChannel channel = splitter_.PulledChannel(kChannelVideo);
+  if (found_ && channel != kChannelPrivate) {
+    decoder_.GetInterleaver().HoldAll();
+    splitter_.OutputFrameData();
+    next_is_read_ = frame.data && channel == kChannelVideo;
+    return true;
+  }
   if (!frame.data) {
     // Some files call pictures key frames that none can begin with.
     const bool is_false_key = options_.read_by_splitter && splits_ == 1 && !options_.may_be_later;
     if (is_false_key) failure_ = MP_E_NOT_FOUND;
     return true;
   }
-  switch (splitter_.PulledChannel(kChannelVideo)) {
+  switch (channel) {
     case kChannelVideo:
       ChooseDecoder();
       Decode(frame);
@@ -134,13 +140,14 @@ uint32_t FrameSearch::Split(_MP_DATA_* frame) {
   return splits_ > kFruitlessSplits ? MP_E_SPLIT : result;
 }
 
-// Pictures leave the decoder in another order than they came. The renderer finds that of a record by its time.
+// The renderer finds the picture of each record and each watermark by its time.
 void FrameSearch::TakeAnalysis(_MP_DATA_& frame) {
   decoder_.GetProxy(kCodecPrivateData, kChannelPrivate);
   decoder_.DecodeInputData(&frame, kChannelPrivate);
-  analysis_time_ = frame.info ? static_cast<const INTEL_DEC_PARA*>(frame.info)->time_stamp : 0;
-  if (decoder_.DecodeOutputData(&analysis_, kChannelPrivate) != MP_OK) analysis_ = {};
-  renderer_.InputAnalysis(analysis_.data, analysis_.length, analysis_time_, kChannelVideo);
+  const uint32_t time = frame.info ? static_cast<const INTEL_DEC_PARA*>(frame.info)->time_stamp : 0;
+  _MP_DATA_ analysis = {};
+  if (decoder_.DecodeOutputData(&analysis, kChannelPrivate) != MP_OK) return;
+  renderer_.InputAnalysis(analysis.data, analysis.length, time, kChannelVideo);
 }
 
 // The header of a file may name another codec than its frames have.
@@ -182,15 +189,6 @@ void FrameSearch::TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type) {
       surface ? 1 : std::min<uint64_t>(description.b_picture_count + uint64_t{1}, decoded.length / size);
   const uint32_t frame_ms = MsPerFrame(description.frame_rate);
   if (!(description.frame_rate > 0)) description.frame_rate = 25.0f;
-  if (const auto* watermark = static_cast<const INTEL_WATERMARK*>(analysis_.info)) {
-    uint32_t valid = 0;
-    if (analysis_.length >= sizeof(valid)) std::memcpy(&valid, analysis_.data, sizeof(valid));
-    if (valid & kWatermarkValid && analysis_time_ == description.time_stamp) {
-      description.watermark = watermark->data;
-      description.watermark_length = watermark->length;
-      description.watermark_present = 1;
-    }
-  }
 
   std::vector<Picture> pictures;
   for (uint32_t i = 0; i < count; ++i) {
@@ -244,11 +242,7 @@ int32_t FrameSearch::DistanceTo(const RENDER_PARA& description) const {
 
 void FrameSearch::Take(const Picture& picture) {
   if (failure_ != MP_OK) return;
-  if (found_) {
-    Picture next = picture;
-    renderer_.InputData(next.data, next.size, &next.description, kChannelVideo);
-    return;
-  }
+  if (found_) return following_.push_back(picture);
   const int32_t distance = aim_.type == MP_POS_RATIO ? 0 : DistanceTo(picture.description);
   if (!first_time_) {
     first_time_ = picture.description.time_stamp;
@@ -257,13 +251,10 @@ void FrameSearch::Take(const Picture& picture) {
       return;
     }
   }
-  // What belongs to a picture may follow it: it waits for the next one.
-  const bool is_exact = distance == 0 && aim_.type != MP_POS_RATIO && !aim_.on_screen;
-  if (distance == 0 && (!is_exact || picture.description.type == kRenderSurface)) {
+  if (distance == 0) {
     Show(picture);
   } else if (distance < 0) {
-    const bool wants_before =
-        aim_.type == MP_POS_TIME || aim_.or_before || (kept_ && DistanceTo(kept_->description) == 0);
+    const bool wants_before = aim_.type == MP_POS_TIME || aim_.or_before;
     if (wants_before && kept_) {
       ShowKept();
       Take(picture);
@@ -287,14 +278,29 @@ void FrameSearch::Take(const Picture& picture) {
   }
 }
 
-void FrameSearch::Show(Picture picture) {
+void FrameSearch::Show(const Picture& picture) {
   found_ = true;
   if (aim_.on_screen) {
     if (DistanceTo(picture.description) < 0) Take(picture);
     return;
   }
-  renderer_.DirectPlay(picture.data, picture.size, &picture.description, kChannelVideo);
-  show_();
+  shown_.push_back(picture);
+}
+
+// What belongs to a picture may follow it in the file, up to the next picture. Files that their splitters read have no
+// such data.
+bool FrameSearch::IsComplete() const {
+  return found_ && (next_is_read_ || options_.read_by_splitter || aim_.on_screen);
+}
+
+void FrameSearch::ShowFound() {
+  for (Picture& picture : shown_) {
+    renderer_.DirectPlay(picture.data, picture.size, &picture.description, kChannelVideo);
+    show_();
+  }
+  for (Picture& picture : following_) {
+    renderer_.InputData(picture.data, picture.size, &picture.description, kChannelVideo);
+  }
 }
 
 void FrameSearch::ShowKept() {

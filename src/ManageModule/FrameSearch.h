@@ -71,8 +71,10 @@ class FrameSearch {
   void TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type);
   bool TakeByDecodeType(const std::vector<Picture>& pictures, uint32_t frame_type);
   void Take(const Picture& picture);
-  void Show(Picture picture);
+  void Show(const Picture& picture);
   void ShowKept();
+  bool IsComplete() const;
+  void ShowFound();
   void Finish();
   int32_t DistanceTo(const RENDER_PARA& description) const;
 
@@ -90,11 +92,13 @@ class FrameSearch {
   uint32_t reads_ = 0;
   uint32_t splits_ = 0;  // of a file that the splitter reads; else those in a row that gave nothing
   bool ended_ = false;
-  _MP_DATA_ analysis_ = {};
-  uint32_t analysis_time_ = 0;
   std::optional<KeptPicture> kept_;  // the last one before the aim, when it came near
   std::optional<Aim> passed_;        // to the last one that didn't
   std::optional<uint32_t> first_time_;
   bool found_ = false;
+  bool next_is_read_ = false;
+  // Still the decoder's, which decodes nothing more.
+  std::vector<Picture> shown_;
+  std::vector<Picture> following_;
   uint32_t failure_ = 0;
 };

@@ -32,11 +32,12 @@ size_t RecordSize(CodecKind kind) {
 
 void Interleaver::Switch(bool on) {
   on_ = on;
+  holds_all_ = false;
   if (!on) pictures_.read_to = sound_.read_to = std::nullopt;
 }
 
 bool Interleaver::Hold(uint32_t channel, uint32_t codec, const uint8_t* data, uint32_t length, const void* record) {
-  if (!on_ && IsEmpty()) return false;
+  if (!on_ && !holds_all_ && IsEmpty()) return false;
   const CodecKind kind = KindOfCodec(codec);
   if (kind == CodecKind::kNone) return false;
   last_input_ = ZR_GetTickCount();
@@ -56,7 +57,7 @@ bool Interleaver::Hold(uint32_t channel, uint32_t codec, const uint8_t* data, ui
   const uint32_t time = track.read_to.value_or(0);
   const std::deque<Frame>& others = PartnerOf(track).frames;
   const bool is_next = track.frames.empty() && (others.empty() || Ahead(others.front().time, time) >= 0);
-  if (is_next && !MustWait(track, time)) return false;
+  if (is_next && !holds_all_ && !MustWait(track, time)) return false;
   try {
     Frame frame = {.channel = channel, .codec = codec, .time = time, .data = {data, data + length}};
     frame.has_record = record != nullptr;
@@ -64,7 +65,7 @@ bool Interleaver::Hold(uint32_t channel, uint32_t codec, const uint8_t* data, ui
     track.frames.push_back(std::move(frame));
   } catch (const std::bad_alloc&) {
     // A frame is better lost than decoded out of order.
-    if (!track.frames.empty()) throw;
+    if (holds_all_ || !track.frames.empty()) throw;
     return false;
   }
   bytes_ += CostOf(track.frames.back());

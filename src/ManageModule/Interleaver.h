@@ -32,6 +32,8 @@ class Interleaver {
 
   // While it is off no frame waits for another, and those that are left are due.
   void Switch(bool on);
+  // Until then all frames wait that are input, for play to go on with.
+  void HoldAll() { holds_all_ = true; }
   // The time of the pictures at which the sound's time stamps are 0.
   void SetSoundStart(int32_t ms) { sound_start_ = static_cast<uint32_t>(ms); }
   // Keeps a copy of a frame that has to wait. False: it goes to its decoder at once. With std::bad_alloc it is lost.
@@ -71,6 +73,7 @@ class Interleaver {
   Frame TakeNext();
 
   bool on_ = false;
+  bool holds_all_ = false;
   Sound sound_is_ = Sound::kAnnounced;
   uint32_t sound_start_ = 0;
   Track pictures_;  // and, in their order, all that belongs to them: analysis data and the second video

@@ -241,6 +241,7 @@ class CMPManager {
   void PushRest();
   void JudgePlayEnd(uint32_t result, uint32_t left);
   bool IsPlayEnd(uint32_t result);
+  bool HasReadAll();
   bool IsDecoderEmpty();
   void LeaveEnd();
 

@@ -5,7 +5,8 @@
 
 namespace {
 constexpr int kPatience = 3000;  // ms that a step waits for the reading thread to get on
-}
+constexpr int kFollowing = 500;  // ms, for analysis data
+}  // namespace
 
 void CMPManager::EnterStep(MP_STATUS step) {
   const MP_STATUS status = state_.status;
@@ -36,11 +37,15 @@ uint32_t CMPManager::ShowNextFrame() {
   int64_t since = ZR_GetTickCount();
   for (uint32_t pushed = frames_pushed_;;) {
     const uint64_t seen = wakeup_.Changes();
-    if (WaitingFrames(kChannelVideo) > 0) {
+    const int64_t now = ZR_GetTickCount();
+    uint32_t spare = 0;
+    const uint32_t waiting = WaitingFrames(kChannelVideo, &spare);
+    // What belongs to a picture may follow it, up to the next one.
+    const bool may_follow = decoder_->HasAnalysisData() && waiting == 1 && spare > 0 && is_reading_ && !HasReadAll();
+    if (waiting > 0 && (!may_follow || now - since >= (state_.is_file ? kFollowing : 10))) {
       ShowFrame();
       return MP_OK;
     }
-    const int64_t now = ZR_GetTickCount();
     if (!state_.is_file && now - since >= 10) return MP_E_NEED_MORE_DATA;
     if (at_end_ && IsDecoderEmpty()) return MP_E_ORDER;
     if (frames_pushed_ != pushed) {

@@ -190,6 +190,8 @@ std::optional<uint32_t> CMPManager::ReadAndPush() {
   if (IsEnd(result) && status == MP_STATUS_PLAY && decoder_->PushRemainData(kChannelAudio) == MP_E_SOUND_PENDING) {
     result = MP_E_SOUND_PENDING;
   }
+  // No picture follows the last analysis data to send it on its way.
+  if (IsEnd(result)) decoder_->SendOut(kChannelPrivate);
   state_.last_result = result;
   return result;
 }
@@ -282,8 +284,6 @@ void CMPManager::PushRest() {
   if (!MayPush()) return;
   const WorkMark mark(this, WorkMark::kPushing);
   const MP_STATUS status = state_.status;
-  // No picture follows the last analysis data to send it on its way.
-  decoder_->SendOut(kChannelPrivate);
   uint32_t result = MP_OK;
   if (status == MP_STATUS_PLAY || status == MP_STATUS_STEP_FORWARD || status == MP_STATUS_REVERSE) {
     result = decoder_->PushRemainData(kChannelVideo);
@@ -336,6 +336,10 @@ bool CMPManager::IsPlayEnd(uint32_t result) {
   uint32_t sound = 0;
   renderer_->GetBufferValue(MP_BUFFER_AUDIO_WAITING, &sound, kChannelAudio);
   return sound == 0;
+}
+
+bool CMPManager::HasReadAll() {
+  return IsEnd(state_.last_result) && IsDecoderEmpty();
 }
 
 bool CMPManager::IsDecoderEmpty() {

@@ -173,21 +173,24 @@ TEST_F(Gathering, ScalesTextAndChecksItsSum) {
   EXPECT_STREQ(reinterpret_cast<const char*>(line.text), "ABCD");
 }
 
-TEST_F(Gathering, HandsOutAWatermarkOnce) {
-  const auto pull = [&](std::vector<uint8_t> frame, uint32_t type) {
-    INTEL_DEC_PARA record = {type, 1, 0, 1000};
+// As a seek does. What it has placed doesn't come again with the pictures behind it.
+TEST_F(Gathering, HandsOutEachPulledRecordOnce) {
+  const auto pull = [&](std::vector<uint8_t> frame, uint32_t type, uint32_t sub_type) {
+    INTEL_DEC_PARA record = {type, sub_type, 0, 1000};
     _MP_DATA_ in = {frame.data(), static_cast<uint32_t>(frame.size()), &record};
     _MP_DATA_ out = {};
     decoder->DecodeInputFrame(&in);
     EXPECT_EQ(decoder->DecodeOutputFrame(&out), MP_OK);
     EXPECT_EQ(out.length, kIntelInfoSize);
-    return static_cast<const INTEL_WATERMARK*>(out.info);
+    return reinterpret_cast<const _INTEL_INFO*>(out.data)->sections;
   };
-  const INTEL_WATERMARK* const watermark = pull({1, 2, 3}, 2);
-  ASSERT_NE(watermark, nullptr);
-  EXPECT_EQ(std::vector<uint8_t>(watermark->data, watermark->data + watermark->length),
-            (std::vector<uint8_t>{1, 2, 3}));
-  EXPECT_EQ(pull(std::vector<uint8_t>(16), 4), nullptr);
+  PushTargets(960);
+  EXPECT_EQ(pull({0, 0, 0, 0, 0, 0, 0, 0}, 3, 3), uint32_t{ZELVO_HAS_RULES});
+  EXPECT_EQ(pull({1, 2, 3}, 2, 1), 0u);
+  EXPECT_EQ(stage.Take(), (std::vector<Sent>{{40, 1000, 3}})) << "a watermark";
+  EXPECT_EQ(pull(std::vector<uint8_t>(16), 4, 1), uint32_t{ZELVO_HAS_TARGETS});
+  decoder->SendOut();
+  EXPECT_TRUE(stage.Take().empty());
 }
 
 // Whatever arrives, the record stays one that everybody behind can read, and draw in reasonable time.

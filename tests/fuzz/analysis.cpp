@@ -1,5 +1,7 @@
 // Analysis records into their decoder, and what it makes of them onto a canvas that only counts.
 
+#include <utility>
+
 #include "src/WorkModule/Decoder/VekIntelDec.h"
 #include "src/WorkModule/Renderer/Overlay.h"
 #include "tests/fuzz/Options.h"
@@ -70,7 +72,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       g_records.count += decoder.DecodeInputFrame(&in) == MP_OK;
       decoder.DecodeOutputFrame(&out);
       display.Draw(*reinterpret_cast<const _INTEL_INFO*>(out.data), time);
-      if (const auto* mark = static_cast<const INTEL_WATERMARK*>(out.info)) Read(mark->data, mark->length);
     } else {
       g_records.count += decoder.DecodeFrame(in.data, in.length, &frame) == MP_OK;
     }

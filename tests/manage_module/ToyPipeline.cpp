@@ -170,7 +170,6 @@ class ToySplitter final : public FakeSplitter {
     if (!in->data) return MP_E_SPLIT;
     *static_cast<uint32_t*>(in->info) = Cut(in->data, in->length);
     if (!has_frame_) return MP_E_NEED_MORE_DATA;
-    has_frame_ = false;
     *out = {reinterpret_cast<uint8_t*>(&frame_), kFrameBytes, &record_};
     return MP_OK;
   }

@@ -24,6 +24,7 @@ using writers::kKey;
 using Numbers = std::vector<int>;
 
 constexpr int kNone = -1;
+const std::string kMark = "number ";
 constexpr uint8_t kWrongKey[16] = {1, 2, 3};
 
 struct Way {
@@ -85,6 +86,7 @@ class Viewer {
     Numbers times;
     Numbers targets;  // the number of the first target in each picture's analysis record
     Numbers rules;    // and of its first rule
+    Numbers marks;    // in each picture's watermark
     std::vector<std::string> told;
   };
 
@@ -109,6 +111,17 @@ class Viewer {
   }
 
   int Port() const { return player_.Port(); }
+
+  void WatchMarks() {
+    ASSERT_TRUE(Zelvo_SetSystemKeys(nullptr, reinterpret_cast<const unsigned char*>("watermarkkey")));
+    const auto tell = [](int, WATERMARK_INFO* mark, void* user) {
+      Viewer& self = *static_cast<Viewer*>(user);
+      std::lock_guard lock(self.mutex_);
+      const std::string text(mark->data, mark->data + mark->length);
+      if (mark->found) self.seen_.marks.back() = std::stoi(text.substr(kMark.size()));
+    };
+    ASSERT_TRUE(Zelvo_SetCheckWatermarkCallBack(Port(), tell, this));
+  }
 
   static void Tell(void* viewer, const std::string& what) {
     Viewer& self = *static_cast<Viewer*>(viewer);
@@ -182,6 +195,7 @@ class Viewer {
     self.seen_.pictures.push_back(found == known.end() ? kNone : static_cast<int>(found - known.begin()));
     self.seen_.times.push_back(static_cast<int>(picture->time_stamp));
     self.seen_.targets.push_back(target);
+    self.seen_.marks.push_back(kNone);
   }
 
   const std::vector<uint32_t> expected_;
@@ -294,6 +308,56 @@ TEST(Cameras, AnalysisRecordsFollowSeeksStepsAndReversePlay) {
   // What comes in front of the key frame with which a group begins may be passed over.
   for (size_t i = 0; i < seen.pictures.size(); ++i) {
     EXPECT_TRUE(seen.targets[i] == seen.pictures[i] || seen.pictures[i] % 12 == 0) << seen.pictures[i];
+  }
+}
+
+TEST(Cameras, WhatIsSoughtComesWithItsOwnRecordAndWatermark) {
+  const struct {
+    const char* video;
+    Way way;
+    bool records_first;
+  } cases[] = {{"plain", kProgramFile, false},     {"plain", kProgramFile, true},
+               {"plain", kTransportFile, false},   {"plain", kTransportFile, true},
+               {"reordered", kProgramFile, false}, {"reordered", kTransportFile, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.video) + ", " + c.way.name + (c.records_first ? ", records first" : ""));
+    Camera camera = AnalysingCamera(c.video, c.way, 1);
+    camera.private_frames_first = c.records_first;
+    // A watermark can be read only behind its picture.
+    const bool is_marked = !c.records_first;
+    if (is_marked) {
+      camera.private_frames = [targets = camera.private_frames, video = camera.video](uint32_t place) {
+        std::string number = std::to_string(place);
+        number.insert(0, 3 - number.size(), '0');
+        const auto picture = std::ranges::find(video, place, &writers::ElementaryFrame::place);
+        const ByteString mark = writers::WriteWatermark(picture->data, kMark + number);
+        std::vector<Camera::PrivateFrame> frames = targets(place);
+        frames.push_back({2, 2, ByteString{0, 0, 1, 0}.Add(mark)});
+        return frames;
+      };
+    }
+    Viewer viewer(c.video, camera, c.way);
+    viewer.WatchMarks();
+    const auto expect = [&](const Numbers& pictures) {
+      const Viewer::Seen seen = viewer.Take();
+      EXPECT_EQ(seen.pictures, pictures);
+      EXPECT_EQ(seen.targets, pictures);
+      EXPECT_EQ(seen.marks, is_marked ? pictures : Numbers(pictures.size(), kNone));
+    };
+    ASSERT_TRUE(Zelvo_Play(viewer.Port(), nullptr) && Zelvo_Pause(viewer.Port(), 1));
+    viewer.Take();
+    for (const int picture : {47, 13, 0, 24, 49, 18}) {
+      ASSERT_TRUE(Zelvo_SetPlayedTimeEx(viewer.Port(), static_cast<unsigned>(picture) * 40 + 10));
+      expect({picture});
+      ASSERT_TRUE(Zelvo_SetCurrentFrameNum(viewer.Port(), static_cast<unsigned>(picture)));
+      expect({picture});
+    }
+    for (int i = 0; i < 4; ++i) ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()));
+    expect(Range(19, 22));
+    for (int i = 0; i < 14; ++i) ASSERT_TRUE(Zelvo_OneByOneBack(viewer.Port()));
+    expect(Range(21, 8));
+    ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()));
+    expect({9});
   }
 }
 

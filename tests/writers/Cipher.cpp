@@ -26,8 +26,7 @@ const auto kBox = [] {
   return box;
 }();
 
-void EncipherBlock(Bytes block, int rounds) {
-  Block key = std::to_array(kKey);
+void EncipherBlock(Bytes block, int rounds, Block key) {
   for (size_t i = 0; i < 16; ++i) block[i] ^= key[i];
   for (uint8_t constant = 1; rounds-- > 0; constant = Twice(constant)) {
     key[0] ^= constant;
@@ -65,7 +64,7 @@ std::vector<Bytes> UnitsOf(Bytes frame) {
 
 void Encipher(Bytes bytes, Encryption encryption) {
   for (size_t at = 0; at + 16 <= std::min<size_t>(bytes.size(), 4096); at += 16) {
-    EncipherBlock(bytes.subspan(at, 16), encryption == kTenRounds ? 10 : 3);
+    EncipherBlock(bytes.subspan(at, 16), encryption == kTenRounds ? 10 : 3, std::to_array(kKey));
   }
 }
 
@@ -82,6 +81,30 @@ void EncipherPicture(uint16_t codec, Bytes frame, Encryption encryption) {
     EncipherHead(Behind(unit, codec == 5 ? 2 : 0), encryption);
     if (codec != 5 && encryption == kThreeRounds && !slice) Encipher(Behind(unit, 16), encryption);
   }
+}
+
+ByteString WriteWatermark(std::span<const uint8_t> picture, const std::string& text) {
+  constexpr size_t kHalf = 32;
+  constexpr uint8_t kCode[] = {0, 0, 1};
+  auto slice = picture;
+  do {
+    slice = {std::ranges::search(slice, kCode).end(), slice.end()};
+  } while ((slice[0] & 31) != 1 && (slice[0] & 31) != 5);
+  const size_t length = std::min(slice.size(), kHalf);
+  ByteString sample(2 * kHalf);
+  std::ranges::copy(slice.first(length), sample.begin());
+  std::ranges::copy(slice.last(length), sample.begin() + kHalf);
+  uint32_t sum = 0xFFFFFFFF;
+  for (const uint8_t byte : sample) {
+    sum ^= uint32_t{byte} << 24;
+    for (int i = 0; i < 8; ++i) sum = sum << 1 ^ (sum >> 31 ? 0x04C11DB7 : 0);
+  }
+  Block key = {'w', 'a', 't', 'e', 'r', 'm', 'a', 'r', 'k', 'k', 'e', 'y'};
+  for (size_t i = 0; i < 4; ++i) key[12 + i] = static_cast<uint8_t>(sum >> 8 * i);
+  ByteString mark = ByteString{'Z', 'W', 'M', 'I'}.Little(text.size(), 2);
+  mark.insert(mark.end(), text.begin(), text.end());
+  for (size_t at = 0; at < mark.size(); at += 16) EncipherBlock(Bytes(mark).subspan(at, 16), 10, key);
+  return mark;
 }
 
 }  // namespace writers

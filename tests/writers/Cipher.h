@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "tests/writers/ByteString.h"
 
 namespace writers {
@@ -14,5 +16,9 @@ enum Encryption : uint32_t { kThreeRounds = 1, kTenRounds = 2 };
 void Encipher(std::span<uint8_t> bytes, Encryption encryption);
 // Those parts of a frame that the recorders encipher in that codec.
 void EncipherPicture(uint16_t codec, std::span<uint8_t> frame, Encryption encryption);
+
+// What recorders send behind an H.264 picture to prove it: under the system's key "watermarkkey" and a sum over the
+// picture, so that it fits no other. With the text it fills whole blocks.
+ByteString WriteWatermark(std::span<const uint8_t> picture, const std::string& text);
 
 }  // namespace writers

@@ -58,7 +58,7 @@ uint32_t CopyBytes(const INTEL_RECORD& record, uint8_t (&section)[size]) {
 }  // namespace
 
 uint32_t CVekIntelDec::DecodeFrame(uint8_t* data, uint32_t length, void* record) {
-  is_pulled_ = false;
+  if (std::exchange(is_pulled_, false)) ForgetAll();
   uint32_t result = MP_OK;
   if (data && length != 0 && record) {
     const auto& frame = *static_cast<const INTEL_DEC_PARA*>(record);
@@ -77,6 +77,7 @@ uint32_t CVekIntelDec::DecodeFrame(uint8_t* data, uint32_t length, void* record)
 }
 
 uint32_t CVekIntelDec::SendOut() {
+  if (std::exchange(is_pulled_, false)) ForgetAll();
   SendMotion();
   if (info_.sections == 0) return MP_OK;
   Send(kIntelKindAnalysis, analysis_time_);
@@ -88,18 +89,13 @@ uint32_t CVekIntelDec::DecodeInputFrame(_MP_DATA_* in) {
   if (!in || !in->data || in->length == 0 || !in->info) return MP_E_PARAMETER;
   const auto& frame = *static_cast<const INTEL_DEC_PARA*>(in->info);
   is_pulled_ = true;
-  // A watermark proves one picture only.
-  if (std::exchange(is_fetched_, false)) info_.sections &= ~ZELVO_HAS_CODEC;
-  if (IsAnalysis(frame.type) && frame.time_stamp != analysis_time_) ForgetAnalysis();
+  ForgetAll();
   return Take(in->data, in->length, frame);
 }
 
 uint32_t CVekIntelDec::DecodeOutputFrame(_MP_DATA_* out) {
   if (!out) return MP_E_PARAMETER;
-  is_pulled_ = false;
-  is_fetched_ = true;
-  watermark_ = {watermark_bytes_.Data(), info_.codec.length};
-  *out = {reinterpret_cast<uint8_t*>(&info_), sizeof(info_), info_.sections & ZELVO_HAS_CODEC ? &watermark_ : nullptr};
+  *out = {reinterpret_cast<uint8_t*>(&info_), sizeof(info_), nullptr};
   return MP_OK;
 }
 
@@ -135,6 +131,11 @@ uint32_t CVekIntelDec::SendNow(uint32_t section, uint32_t kind, uint32_t time_st
   return result;
 }
 
+void CVekIntelDec::ForgetAll() {
+  ForgetAnalysis();
+  info_.sections = 0;
+}
+
 void CVekIntelDec::ForgetAnalysis() {
   info_.sections &= ~kAnalysisSections;
   info_.incident.present = 0;
@@ -148,7 +149,7 @@ uint32_t CVekIntelDec::Take(uint8_t* data, uint32_t length, const INTEL_DEC_PARA
   uint32_t result;
   switch (frame.type) {
     case kWatermarkFrame:
-      return TakeWatermark(data, length, time);
+      return Output(data, length, kIntelKindCodec, time);
     case kMotionFrame:
       return TakeMotion(record, time);
     case kTextFrame:
@@ -251,12 +252,4 @@ uint32_t CVekIntelDec::TakeMotion(const INTEL_RECORD& record, uint32_t time_stam
   info_.sections |= ZELVO_HAS_MOTION;
   motion_time_ = time_stamp;
   return sent;
-}
-
-uint32_t CVekIntelDec::TakeWatermark(uint8_t* data, uint32_t length, uint32_t time_stamp) {
-  if (!watermark_bytes_.Reserve(length)) return MP_E_NO_MEMORY;
-  std::copy_n(data, length, watermark_bytes_.Data());
-  info_.codec.length = length;
-  if (is_pulled_) info_.sections |= ZELVO_HAS_CODEC;
-  return Output(data, length, kIntelKindCodec, time_stamp);
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "common/IntelInfo.h"
 #include "common/IntelReader.h"
 #include "common/Stages.h"
@@ -16,7 +15,7 @@ class CVekIntelDec final : public IDecoder {
   // Without data, what was gathered leaves once more and stays.
   uint32_t DecodeFrame(uint8_t* data, uint32_t length, void* record) override;
   uint32_t SendOut() override;
-  // The pull form: one frame in, then all that was gathered out, with the watermark among it.
+  // The pull form: one frame in, then its record out, which holds until the next call.
   uint32_t DecodeInputFrame(_MP_DATA_* in) override;
   uint32_t DecodeOutputFrame(_MP_DATA_* out) override;
   uint32_t ResetModual() override;
@@ -30,12 +29,12 @@ class CVekIntelDec final : public IDecoder {
   uint32_t Take(uint8_t* data, uint32_t length, const INTEL_DEC_PARA& frame);
   uint32_t TakeAnalysis(const INTEL_RECORD& record, const INTEL_DEC_PARA& frame);
   uint32_t TakeMotion(const INTEL_RECORD& record, uint32_t time_stamp);
-  uint32_t TakeWatermark(uint8_t* data, uint32_t length, uint32_t time_stamp);
   uint32_t Output(uint8_t* data, uint32_t length, uint32_t kind, uint32_t time_stamp);
   uint32_t Send(uint32_t kind, uint32_t time_stamp);
   uint32_t SendMotion();
   // For sections that leave at once; the pull form keeps them until they are fetched.
   uint32_t SendNow(uint32_t section, uint32_t kind, uint32_t time_stamp);
+  void ForgetAll();
   void ForgetAnalysis();
 
   IDecoderStage* const stage_;
@@ -44,7 +43,4 @@ class CVekIntelDec final : public IDecoder {
   uint32_t motion_time_ = kNoTime;
   uint32_t last_type_ = 0;
   bool is_pulled_ = false;
-  bool is_fetched_ = false;
-  GrowingBuffer watermark_bytes_;
-  INTEL_WATERMARK watermark_ = {};
 };

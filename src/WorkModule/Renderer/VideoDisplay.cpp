@@ -136,6 +136,7 @@ uint32_t CVideoDisplay::ResetModual() {
       windows_[i].handle = nullptr;
       windows_[i].callback = {};
     }
+    watermarks_.clear();
     watermark_ = {};
     frame_rate_ = {};
     dimension_ = {};
@@ -186,6 +187,7 @@ uint32_t CVideoDisplay::ClearBuffer(_MP_BUFFER_ kind) {
   for (const auto& queue : queues_) {
     if (queue) queue->ClearBufferList();
   }
+  watermarks_.clear();
   if (decode_engine_ == kHardware) ClearHandNode();
   frame_interval_ = told_interval_ = 0;
   return MP_OK;

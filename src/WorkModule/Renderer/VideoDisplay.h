@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "ZR_CrossPlatformLib/GrowingBuffer.h"
 #include "common/IntelInfo.h"
@@ -217,7 +219,8 @@ class CVideoDisplay final : public IRenderer {
   DATA_NODE* FindPicture(uint32_t time_stamp);
   uint32_t AttachPrivateData(DATA_NODE& picture, uint32_t most_late);
   uint32_t KeepPrivateData(const uint8_t* data, uint32_t time_stamp);
-  uint32_t AttachWatermark(const uint8_t* data, uint32_t length, uint32_t time_stamp);
+  uint32_t KeepWatermark(const uint8_t* data, uint32_t length, uint32_t time_stamp);
+  bool AttachWatermark(DATA_NODE& picture);
   void TellDisplays(const uint8_t* data, uint32_t length, uint32_t time_stamp);
 
   uint32_t CopyPicture(ZR_AlignedPtr<uint8_t>* picture, RENDER_PARA* frame);
@@ -287,6 +290,13 @@ class CVideoDisplay final : public IRenderer {
     bool may16 = false;
     bool may32 = false;
   } overlay_;
+
+  // Those that came in frames of their own, ahead of their pictures.
+  struct Watermark {
+    uint32_t time_stamp;
+    std::vector<uint8_t> data;
+  };
+  std::deque<Watermark> watermarks_;
 
   Callback<MP_WatermarkCB> watermark_;
   Callback<InnerFrameRateCB> frame_rate_;

@@ -53,6 +53,7 @@ uint32_t CVideoDisplay::QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA
   if (reverse_.LeavesOut()) return MP_OK;
   result = FillupDataNode(*node, data, length, frame);
   if (result == MP_OK) result = AttachPrivateData(*node, kLatestAnalysis);
+  if (result == MP_OK && !AttachWatermark(*node)) result = MP_E_NO_MEMORY;
   if (result != MP_OK) return result;
   AttachSubStream(*node);
   queue->CommitWrite();
@@ -190,8 +191,9 @@ uint32_t CVideoDisplay::DirectPlay(uint8_t* data, uint32_t length, RENDER_PARA* 
   if (const uint32_t result = CreateQueue(kMain, length); result != MP_OK) return result;
   DATA_NODE* const node = queues_[kMain]->GetSpareNode();
   const uint32_t result = queues_[kMain]->InputMainData(data, length, nullptr, 0, kDataVideo, description);
-  // The records of the pictures that a seek passed over wait too. That of the last one is near enough.
-  return result == MP_OK && node ? AttachPrivateData(*node, MsPerFrame(description->frame_rate)) : result;
+  if (result != MP_OK || !node) return result;
+  if (!AttachWatermark(*node)) return MP_E_NO_MEMORY;
+  return AttachPrivateData(*node, 0);
 }
 
 uint32_t CVideoDisplay::ClearHandNode() {

@@ -1,4 +1,5 @@
 // How analysis data and its pictures find each other.
+#include <algorithm>
 #include <cstddef>
 #include <cstdlib>
 
@@ -92,7 +93,7 @@ bool CVideoDisplay::AddPrivateData(DATA_NODE& picture, const uint8_t* record, ui
 uint32_t CVideoDisplay::InputPrivateData(uint8_t* data, uint32_t length, PRIVATE_DIS* info) {
   if (!data || length == 0 || !info || info->type != kRenderPrivate) return MP_E_PARAMETER;
   if (info->kind == kUserData) {
-    AttachWatermark(data, length, info->time_stamp);
+    KeepWatermark(data, length, info->time_stamp);
     return MP_OK;
   }
   if (length < kIntelInfoSize) return MP_E_PARAMETER;
@@ -139,6 +140,7 @@ DATA_NODE* CVideoDisplay::FindPicture(uint32_t time_stamp) {
 
 // Gives the data to the picture of its time, when it waits already, or keeps it for pictures still to come.
 uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp) {
+  if (SectionsOf(data) == 0) return MP_OK;
   const uint32_t result = CreateQueue(kPrivate, kIntelInfoSize);
   if (result != MP_OK) return result;
   CDataCtrl& records = *queues_[kPrivate];
@@ -210,17 +212,26 @@ void CVideoDisplay::ForgetRules() {
   }
 }
 
-uint32_t CVideoDisplay::AttachWatermark(const uint8_t* data, uint32_t length, uint32_t time_stamp) {
+// A picture may still be on its way through the decoder.
+uint32_t CVideoDisplay::KeepWatermark(const uint8_t* data, uint32_t length, uint32_t time_stamp) {
+  constexpr size_t kMost = 30;
   CMPLock lock(main_mutex_);
+  if (watermarks_.size() == kMost) watermarks_.pop_front();
+  watermarks_.push_back({time_stamp, {data, data + length}});
   DATA_NODE* const picture = FindPicture(time_stamp);
-  if (!picture) return MP_OK;
-  if (!picture->ReserveWatermark(length)) return MP_E_NO_MEMORY;
-  ZR_MemoryCopy(picture->watermark, data, length);
-  picture->watermark_length = length;
-  picture->frame.watermark = picture->watermark;
-  picture->frame.watermark_length = length;
-  picture->frame.watermark_present = 1;
-  return MP_OK;
+  return !picture || AttachWatermark(*picture) ? MP_OK : MP_E_NO_MEMORY;
+}
+
+bool CVideoDisplay::AttachWatermark(DATA_NODE& picture) {
+  const auto mark = std::ranges::find(watermarks_, picture.frame.time_stamp, &Watermark::time_stamp);
+  if (mark == watermarks_.end()) return true;
+  RENDER_PARA frame = picture.frame;
+  frame.watermark = mark->data.data();
+  frame.watermark_length = static_cast<uint32_t>(mark->data.size());
+  frame.watermark_present = 1;
+  const bool is_attached = picture.SetFrame(frame);
+  watermarks_.erase(mark);
+  return is_attached;
 }
 
 void CVideoDisplay::TellDisplays(const uint8_t* data, uint32_t length, uint32_t time_stamp) {
