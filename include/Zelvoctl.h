@@ -298,17 +298,19 @@ ZELVO_API int Zelvo_GetBufferValue(int port, unsigned int type);
  * From Zelvo_Stop to Zelvo_RefreshPlayEx they need a port that is playing. */
 
 /* Plays what is open, forwards and at speed 1: from where it is after a pause, a step or reverse play, from the start
- * after Zelvo_Stop. Give the window every time; null plays without one, and so does an id that is no window. */
+ * after Zelvo_Stop. At the end of a file it answers 1 and nothing moves: seek or stop first. Give the window every
+ * time; null plays without one, and so does an id that is no window. */
 ZELVO_API int Zelvo_Play(int port, void* window);
 /* Switches the sound off and drops what waits; the window keeps the last picture. From inside a callback: playing
  * ends, and the next call from outside tidies up. */
 ZELVO_API int Zelvo_Stop(int port);
 /* 1 pauses, 0 goes on at the same speed and in the same direction, live with the newest pictures if any have come.
- * Twice the same is ZELVO_ORDER_ERROR. */
+ * Twice the same is ZELVO_ORDER_ERROR, and so are both behind a step: only Zelvo_Play or a speed goes on from there.
+ * Paused before anything was on screen, a port still shows its first picture. */
 ZELVO_API int Zelvo_Pause(int port, unsigned int pause);
-/* The next speed of 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; ZELVO_ORDER_ERROR behind the last. A pause ends.
- * There is sound at speed 1 only, and see ZELVO_DECODE_ALL. A live stream stays at speed 1: it answers 1 and does
- * nothing. */
+/* The next speed of 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; a pause or a step ends. They keep the speed, so at the last one
+ * a picture that stands stays: ZELVO_ORDER_ERROR. There is sound at speed 1 only, and see ZELVO_DECODE_ALL. A live
+ * stream stays at speed 1: it answers 1 and does nothing. */
 ZELVO_API int Zelvo_Fast(int port);
 ZELVO_API int Zelvo_Slow(int port);
 ZELVO_API int Zelvo_SpeedNormal(int port);
@@ -379,7 +381,8 @@ ZELVO_API int Zelvo_SetRefValue(int port, unsigned char* buffer, unsigned int si
 /* ---------------------------------------------------------------- The picture on screen
  * While playing, with or without a window. */
 
-/* Frames per second as recorded, 25 when the recording doesn't tell. */
+/* Frames per second as recorded, 25 when the recording doesn't tell. The second counts them by whole ms from one to the
+ * next: 62.5 for 60 a second. */
 ZELVO_API int Zelvo_GetCurrentFrameRate(int port);
 ZELVO_API int Zelvo_GetCurrentFrameRateEx(int port, float* rate);
 /* Answers 1 in any state, with 352 x 288 as long as the size isn't known: always before Zelvo_Play. */

@@ -216,7 +216,7 @@ bool FrameSearch::TakeByDecodeType(const std::vector<Picture>& pictures, uint32_
     if (options_.smart) {
       shown = aim_.type != MP_POS_FRAME || distance <= 0;
     } else if (options_.reverse && !options_.read_by_splitter) {
-      shown = first.key_frame && distance <= 0;
+      shown = first.key_frame && distance < frame;
     }
     if (shown) {
       for (const Picture& picture : pictures) Show(picture);
@@ -317,7 +317,7 @@ void FrameSearch::Finish() {
     if (result != MP_OK && result != MP_E_MORE_OUTPUT) break;
     TakeOutput(decoded, 0);
   }
-  if (!found_ && kept_) ShowKept();
+  if (!found_ && kept_ && (!aim_.or_none || DistanceTo(kept_->description) <= 0)) ShowKept();
   if (!found_ && failure_ == MP_OK && passed_) failure_ = MP_E_NOT_FOUND;
   if (!found_ && failure_ == MP_OK) failure_ = MP_E_END_OF_DATA;
 }

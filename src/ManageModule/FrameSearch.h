@@ -24,6 +24,7 @@ class FrameSearch {
     uint32_t value = 0;
     bool or_before = false;  // for a missing number the picture before it, else the next one
     bool on_screen = false;  // it stays there: only what follows it is wanted
+    bool or_none = false;    // behind the last picture there is none, else that one is shown
   };
   struct Options {
     uint32_t decode_type = 0;

@@ -260,6 +260,8 @@ class CMPManager {
   void PlayGroupSound(DisplayClock& clock, uint32_t time_stamp, bool is_due);
   uint32_t DisplayOneFrame(uint32_t channel);
   uint32_t ShowFrame();
+  bool AwaitsFirstPicture();
+  bool ShowFirstPicture();
   int ReorderDelay();
   void SteerLatency();
   void ThrowOneFrame(uint32_t channel);
@@ -312,6 +314,7 @@ class CMPManager {
 
   // Stepping
   void EnterStep(MP_STATUS step);
+  void LeaveStep(MP_STATUS before);
   uint32_t ShowNextFrame();
   uint32_t FindFrameBack(FrameSearch::Aim* aim);
 
@@ -396,6 +399,7 @@ class CMPManager {
   CMPMutex sub_decode_lock_;
   CMPMutex display_lock_;
 
+  static constexpr int kWithoutData = 100;  // ms that threads of a paused player sleep while it waits for a stream
   Wakeup wakeup_;
   ZR_THREAD read_thread_ = nullptr;
   std::atomic<bool> is_reading_ = false;

@@ -70,7 +70,7 @@ void CMPManager::UpdateDisplayInterval() {
 void CMPManager::DisplayTimerThread() try {
   if (MayShow() && renderer_->GetOneFrameNeedDisplay() == 1) {
     DisplayOneFrame(kChannelVideo);
-  } else if (!MayShow() || at_end_) {
+  } else if (!ShowFirstPicture() && (!MayShow() || at_end_)) {
     RefreshWhenDue();
   }
 } catch (const std::bad_alloc&) {
@@ -86,9 +86,11 @@ void CMPManager::MDisplayByTimeThread() {
         SetIdleInGroup();
         wakeup_.Sleep(kUntilChange, seen);
       } else if (!MayShow()) {
-        RefreshPicture();
+        const bool is_awaited = ShowFirstPicture();
+        if (!is_awaited) RefreshPicture();
         SetIdleInGroup();
-        wakeup_.Sleep(kRefreshInterval, seen);
+        const int until_picture = state_.last_result == MP_E_NEED_MORE_DATA ? kWithoutData : 5;
+        wakeup_.Sleep(is_awaited ? until_picture : kRefreshInterval, seen);
       } else if (state_.group >= 0 && !IsLive()) {
         SyncDisplayBySysTime(clock, seen);
       } else {
@@ -235,6 +237,14 @@ uint32_t CMPManager::DisplayOneFrame(uint32_t channel) {
   const uint32_t result = ShowFrame();
   if (IsLive() && frame.time_per_frame <= 100) SteerLatency();
   return result;
+}
+
+// In a pause. False when there is none to wait for.
+bool CMPManager::ShowFirstPicture() {
+  if (!AwaitsFirstPicture()) return false;
+  CMPLock lock(display_lock_);
+  if (display_holds_ == 0 && AwaitsFirstPicture() && WaitingFrames(kChannelVideo) > 0) ShowFrame();
+  return true;
 }
 
 uint32_t CMPManager::ShowFrame() {

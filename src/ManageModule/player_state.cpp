@@ -1,9 +1,7 @@
-#include "common/CallbackMark.h"
-#include "src/ManageModule/Decoder.h"
-#include "src/ManageModule/MPManager.h"
 #include "src/ManageModule/Renderer.h"
 #include "src/ManageModule/Source.h"
 #include "src/ManageModule/Splitter.h"
+#include "src/ManageModule/player_locks.h"
 
 bool CMPManager::IsShowing() const {
   const MP_STATUS status = state_.status;
@@ -129,7 +127,27 @@ uint32_t CMPManager::Pause() {
   previous_status_ = status;
   MuteIfOn(true);
   SetStatus(MP_STATUS_PAUSE);
+  // A step or a snapshot may follow at once.
+  constexpr int kPatience = 1000;  // ms
+  const int64_t start = ZR_GetTickCount();
+  while (state_.is_file && !InCallback() && AwaitsFirstPicture() && ZR_GetTickCount() - start < kPatience) {
+    wakeup_.Sleep(2, wakeup_.Changes());
+  }
+  const DisplayHold hold(*this);  // what is on its way to the screen arrives first
   return MP_OK;
+}
+
+// A player that was paused before anything was on screen shows its first picture all the same.
+bool CMPManager::AwaitsFirstPicture() {
+  constexpr uint32_t kNothing = 1, kSoundOnly = 3;
+  const uint32_t decode_type = state_.decode_type;
+  if (state_.status != MP_STATUS_PAUSE || at_end_ || decode_type == kNothing || decode_type == kSoundOnly) return false;
+  _MP_FRAME_INFO_ frame = {};
+  _MP_MEDIA_INFO_ info = {};
+  if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) return false;
+  if (source_->GetMediaInfo(&info) != MP_OK || !info.video[0]) return false;
+  // Sound makes way for it only once there is one.
+  return IsLive() || state_.last_result != MP_E_SOUND_PENDING || !IsDecoderEmpty();
 }
 
 uint32_t CMPManager::Resume() {

@@ -28,8 +28,20 @@ uint32_t CMPManager::FrameForward() {
     if (IsReverse() ? IsFirstFrame(frame) : IsLastFrame(frame)) return MP_E_NOT_READY;
   }
   DecodeAt(1);
+  const MP_STATUS before = state_.status;
   EnterStep(MP_STATUS_STEP_FORWARD);
-  return ShowNextFrame();
+  const uint32_t result = ShowNextFrame();
+  if (result == MP_E_ORDER) LeaveStep(before);
+  return result;
+}
+
+// There was nothing to step to: a recording may have fewer pictures than it tells. A stream goes on stepping when more
+// of it has come.
+void CMPManager::LeaveStep(MP_STATUS before) {
+  if (before == MP_STATUS_STEP_FORWARD || before == MP_STATUS_STEP_BACK) return;
+  decoder_->SetPlaySpeed(state_.speed, kChannelVideo);
+  SetStatus(before);
+  if (state_.sound_on && !IsReverse()) SetSkipType(MP_SKIP_AUDIO, 0, 0);
 }
 
 // The reading thread goes on during a step, and its frames are shown one by one.
@@ -74,10 +86,12 @@ uint32_t CMPManager::FrameBackward() {
   _MP_POS_INFO_ position;
   position.number = aim.value;
   if (const uint32_t result = PrePosition(aim.type, position)) return result;
+  const int speed = decoder_->GetPlaySpeed(kChannelVideo);
   decoder_->SetPlaySpeed(1, kChannelVideo);
   if (const uint32_t result = ProcessSetPosition(aim)) {
+    decoder_->SetPlaySpeed(speed, kChannelVideo);
     GoOnFromScreen(false);
-    return result;
+    return result == MP_E_END_OF_DATA ? uint32_t{MP_E_NOT_READY} : result;
   }
   MuteIfOn(true);
   EnterStep(MP_STATUS_STEP_BACK);
@@ -110,13 +124,13 @@ uint32_t CMPManager::FindFrameBack(FrameSearch::Aim* aim) {
   }
 
   if (key_frames) {
-    FILEINDEX_INFO last = {};
-    const uint32_t end = IndexedFrame(static_cast<uint32_t>(extent.frames - 1));
-    if (source_->GetFileIndexInfo(MP_POS_FRAME, end, &last, kChannelVideo) != 1) return MP_E_NOT_READY;
-    if (last.key_value == IndexedFrame(number)) return MP_E_NOT_READY;
-  } else if (int64_t{number} >= extent.frames - 1) {
-    return MP_E_NOT_READY;
+    MP_FRAME_POS key = {};
+    if (source_->GetNextKeyFramePos(MP_POS_TIME, frame.time_stamp, &key, kChannelVideo) != MP_OK) return MP_E_NOT_READY;
+    *aim = {MP_POS_TIME, key.time_stamp};
+    if (extent.IsNumbered()) *aim = {MP_POS_FRAME, key.frame_number - IndexedFrame(0)};
+    return MP_OK;
   }
+  if (int64_t{number} >= extent.frames - 1) return MP_E_NOT_READY;
   // Decoding that leaves B pictures out shows one picture for up to three numbers.
   uint32_t step = 1;
   if (frame.b_picture_count == 2 && !frame.key_frame) {
@@ -124,11 +138,7 @@ uint32_t CMPManager::FindFrameBack(FrameSearch::Aim* aim) {
     if (state_.decode_type == 8) step = 3;
   }
   number += step;
-  MP_FRAME_POS key = {};
-  if (smart && key_frames && source_->GetNextKeyFramePos(MP_POS_FRAME, number, &key, kChannelVideo) == MP_OK) {
-    number = key.frame_number;
-  }
-  *aim = {MP_POS_FRAME, number};
+  *aim = {.type = MP_POS_FRAME, .value = number, .or_none = true};
   if (!extent.IsNumbered()) *aim = {MP_POS_TIME, extent.TimeOf(number)};
   if (is_misnumbered) *aim = {MP_POS_TIME, frame.time_stamp + frame.time_per_frame};
   return MP_OK;

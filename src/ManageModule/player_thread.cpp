@@ -94,7 +94,9 @@ void CMPManager::ReadPass(uint64_t seen) {
   const uint32_t left = end_left_;
   const MP_STATUS status = state_.status;
   if (IsFlooded() && push_holds_ == 0) return LeaveBehind(seen);
-  if (status == MP_STATUS_PAUSE || push_holds_ > 0) return wakeup_.Sleep(kUntilChange, seen);
+  if (push_holds_ > 0 || (status == MP_STATUS_PAUSE && !AwaitsFirstPicture())) {
+    return wakeup_.Sleep(kUntilChange, seen);
+  }
   if (status == MP_STATUS_STEP_BACK && previous_status_ != MP_STATUS_REVERSE && !IsLastFrameOnScreen()) {
     state_.last_result = MP_OK;
     return wakeup_.Sleep(kUntilChange, seen);
@@ -141,7 +143,8 @@ void CMPManager::ReadPass(uint64_t seen) {
 void CMPManager::Rest(uint32_t result, uint64_t seen) {
   fruitless_passes_ = IsFruitless(result) ? fruitless_passes_ + 1 : 0;
   const bool rests = result == MP_E_NEED_MORE_DATA || IsRefusal(result) || fruitless_passes_ % 64 == 63;
-  if (rests) wakeup_.Sleep(state_.speed >= 8 ? 1 : 5, seen);
+  const bool is_idle = state_.status == MP_STATUS_PAUSE && result == MP_E_NEED_MORE_DATA;
+  if (rests) wakeup_.Sleep(is_idle ? kWithoutData : state_.speed >= 8 ? 1 : 5, seen);
 }
 
 // Of a live stream whose view stands still: what waits makes room for what comes.
@@ -281,16 +284,12 @@ uint32_t CMPManager::PushPrivate() {
 // pictures has no decoder on their channel.
 void CMPManager::PushRest() {
   CMPLock decode(decode_lock_);
-  if (!MayPush()) return;
+  if (!MayPush() || !IsEnd(state_.last_result)) return;
   const WorkMark mark(this, WorkMark::kPushing);
-  const MP_STATUS status = state_.status;
-  uint32_t result = MP_OK;
-  if (status == MP_STATUS_PLAY || status == MP_STATUS_STEP_FORWARD || status == MP_STATUS_REVERSE) {
-    result = decoder_->PushRemainData(kChannelVideo);
-    if (result == MP_OK || result == MP_E_ORDER) {
-      CMPLock sub_decode(sub_decode_lock_);
-      result = decoder_->PushRemainData(kChannelSubVideo);
-    }
+  uint32_t result = decoder_->PushRemainData(kChannelVideo);
+  if (result == MP_OK || result == MP_E_ORDER) {
+    CMPLock sub_decode(sub_decode_lock_);
+    result = decoder_->PushRemainData(kChannelSubVideo);
   }
   if (result == MP_OK || result == MP_E_ORDER) {
     result = renderer_->PushRemainData(IsReverse() ? kChannelVideo : kChannelAudio);

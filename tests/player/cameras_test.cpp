@@ -165,6 +165,7 @@ class Viewer {
   // Leaves the player paused.
   Seen Seek(unsigned picture) {
     Zelvo_Pause(Port(), 1);
+    Take();
     EXPECT_TRUE(Zelvo_SetCurrentFrameNum(Port(), picture));
     return Take();
   }

@@ -522,8 +522,6 @@ TEST(Controls, ReversePlayIsNotMisledByAClockThatWasSetBack) {
 
 TEST(Controls, PlaysAgainAfterASeekBack) {
   const auto recordings = OpenAll(KnownRecording::Clock::kSteady);
-  // Unlike a pause, a seek waits for the picture that is on its way to the screen.
-  for (const auto& recording : recordings) ASSERT_TRUE(Zelvo_SetPlayPos(recording->Port(), 0.5f));
   for (int ends = 1; ends <= 2; ++ends) {
     for (const auto& recording : recordings) {
       const int port = recording->Port();
@@ -574,7 +572,6 @@ TEST(Controls, FastPlayKeepsItsPlace) {
         return leaps;
       }));
       Zelvo_Pause(port, 1);
-      Zelvo_RefreshPlay(port);  // behind a picture that is on its way to the screen
       recording.TakeShown();
       return recording.OnScreen();
     };
