@@ -13,6 +13,7 @@ uint32_t IFileOpSource::OpenFile(const char* path, uint32_t system_format, std::
 
 void IFileOpSource::Close() {
   stopped_ = true;
+  file_.Abandon();
   {
     std::lock_guard lock(mutex_);
     callback_ = {};

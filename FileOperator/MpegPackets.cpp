@@ -64,6 +64,7 @@ bool MpegPackets::Next(Packet* packet) {
       const size_t size = system_ == kMpeg2ProgramStream ? used : kTransportPacket;
       *packet = {buffer_.Position() + used - size, data.subspan(used - size, size), process.output};
       buffer_.Skip(used);
+      buffer_.Found();
       return true;
     }
     buffer_.Skip(used);

@@ -29,9 +29,12 @@ class ScanBuffer {
     blank_ = {};
   }
   bool IsFull() const { return end_ - begin_ == kSize; }
+  // The data make sense.
+  void Found() { fruitless_ = 0; }
 
-  // Reads on behind the data. False when the file has no more, or the buffer no room.
+  // Reads on behind the data. False when the file has no more, or the buffer no room, or nothing was found for long.
   bool Refill() {
+    if (fruitless_ > kLongestSearch) return false;
     const size_t rest = end_ - begin_;
     // What was used up pays for moving what is left.
     if (rest <= begin_) {
@@ -43,14 +46,18 @@ class ScanBuffer {
     const size_t read = file_.ReadAt(position_ + rest, {next, std::min(kSize - rest, kBlock)});
     if (blank_.Begins({next, read})) return false;
     end_ += read;
+    fruitless_ += read;
     return read != 0;
   }
 
  private:
+  static constexpr uint64_t kLongestSearch = 256 << 20;
+
   const zelvo::InputFile& file_;
   const std::unique_ptr<uint8_t[]> block_;
   uint64_t position_;
   size_t begin_ = 0;
   size_t end_ = 0;
   BlankRoom blank_;
+  uint64_t fruitless_ = 0;  // bytes read since something was found
 };

@@ -23,6 +23,7 @@ bool VekGroups::Next(Group* group) {
         group->position = buffer_.Position();
         group->data = buffer_.Data().first(size);
         buffer_.Skip(size);
+        buffer_.Found();
         return true;
       case Found::kMore:
         if (buffer_.Refill()) continue;

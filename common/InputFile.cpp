@@ -29,7 +29,7 @@ void InputFile::Close() {
 
 size_t InputFile::ReadAt(uint64_t position, std::span<uint8_t> out) const {
   size_t done = 0;
-  while (done < out.size() && position + done <= INT64_MAX) {
+  while (done < out.size() && position + done <= INT64_MAX && !is_abandoned_) {
     ssize_t read = pread(descriptor_, out.data() + done, out.size() - done, static_cast<off_t>(position + done));
     if (read < 0 && errno == EINTR) continue;
     if (read <= 0) break;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -29,8 +30,11 @@ class InputFile {
   void EndAt(uint64_t size) { size_ = size; }
   // Bytes read, fewer than out holds at the end of the file and after a failure.
   size_t ReadAt(uint64_t position, std::span<uint8_t> out) const;
+  // For who reads on another thread: it finds the end of the file from now on.
+  void Abandon() { is_abandoned_ = true; }
 
  private:
+  std::atomic<bool> is_abandoned_ = false;
   int descriptor_ = -1;
   uint64_t size_ = 0;
 };

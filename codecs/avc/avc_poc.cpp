@@ -96,9 +96,11 @@ bool AVCDEC_fill_frame_num_gap(AVCDEC_CONTEXT* ctx, const AVCDEC_SLICE_HEADER& h
   AVCDEC_SLICE_HEADER missing = header;
   missing.structure = kAvcFrame;
   missing.delta_poc[0] = missing.delta_poc[1] = 0;
+  // Of a long gap only the last ones can remain, and the count that wraps needs no more to go on.
+  const int32_t gap = (header.frame_num - frame.poc.prev_ref_frame_num - 1) & (max_frame_num - 1);
   int32_t made = 0;
-  for (int32_t number = (frame.poc.prev_ref_frame_num + 1) % max_frame_num; number != header.frame_num;
-       number = (number + 1) % max_frame_num) {
+  for (int32_t left = std::min(gap, std::max(limit, 1)); left > 0; --left) {
+    const int32_t number = (header.frame_num - left) & (max_frame_num - 1);
     missing.frame_num = number;
     AVCDEC_REF_SLOT slot = {number, -1, -1, -1, kAvcFrame, 0, 1, header.structure != kAvcFrame};
     if (header.sps->pic_order_cnt_type != 0) {

@@ -73,7 +73,11 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
   if (!demux_) {
     if (const uint32_t result = InitDemux()) return result;
   }
-  const bool has_map = has_payload_ || MPEG2Demux_ReadMaps(data, length, demux_);
+  // What the last call has left was searched then, but for a map that wasn't whole.
+  constexpr uint32_t kLongestMap = 1024;
+  const uint32_t searched = std::min(std::exchange(without_map_, 0), length);
+  const uint32_t from = searched - std::min(searched, kLongestMap);
+  const bool has_map = has_payload_ || MPEG2Demux_ReadMaps(data + from, length - from, demux_);
   if (!has_map && is_recording_ && length < kMpeg2MostBeforeMap) return kIdmxMoreData;
 
   for (;;) {
@@ -96,6 +100,7 @@ uint32_t CIDMXMPEG2Splitter::InputData(uint8_t* data, uint32_t length, uint32_t*
     }
     *remaining = param.remaining;
     if (!payload && IsUnnamedVideo({param.data, used}) && ++unnamed_packets_ % kMostBeforeMap == 0) {
+      without_map_ = *remaining;
       return FinishUnknownVideo();
     }
     if (!payload || std::exchange(added_, std::nullopt)) continue;
@@ -462,6 +467,7 @@ uint32_t CIDMXMPEG2Splitter::ResetSplit() {
   }
   added_.reset();
   jumped_ = true;
+  without_map_ = 0;
   raw_.Clear();
   group_.Drop();
   finished_ = false;

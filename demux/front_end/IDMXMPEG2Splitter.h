@@ -121,6 +121,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   int64_t watermark_time_ = 0;
 
   uint32_t unnamed_packets_ = 0;
+  uint32_t without_map_ = 0;  // bytes at the start of the next data
   bool raw_mode_ = false;
   zelvo::FrameBuffer raw_;
 };

@@ -13,7 +13,7 @@ namespace zelvo::iso {
 struct Context {
   uint32_t mode = kIsoFile;
   InputFile file;
-  uint64_t read = 0;  // bytes of the file since the last search
+  uint64_t read = 0;  // bytes of the file since a search or a run began
   Movie movie;
   std::array<uint32_t, kKinds> next = {};  // frame of each kind
   _ISO_DEMUX_OUTPUT_ output;

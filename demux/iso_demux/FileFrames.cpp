@@ -75,8 +75,8 @@ uint32_t get_frame_from_file(Context& context, const ISO_DEMUX_PROCESS_PARAM& pa
   _ISO_DEMUX_OUTPUT_& output = context.output;
   const bool locate = IsLocating(param);
   if (!video || video->Frames() == 0) return kIsoEndOfVideo;
+  if (param.begins) context.read = 0;
   if (locate) {
-    context.read = 0;
     if (const uint32_t result = LocateFrame(context, param)) return result;
   }
   if (context.next[kVideo] >= video->Frames()) return kIsoEndOfVideo;

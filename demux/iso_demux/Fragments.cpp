@@ -125,6 +125,7 @@ uint32_t parse_frag_index(Context& context, Input& input) {
     stream.phase = Phase::kGatherData;
   }
   if (!input.get_index_data(stream.fragment_data)) return kIsoMoreInput;
+  stream.fragment_left = kMostReadings * stream.fragment_data.size();
   stream.phase = Phase::kFragmentSamples;
   return kIsoOk;
 }
@@ -192,6 +193,11 @@ uint32_t get_frame_param(Context& context, Track& track) {
     return kIsoBadSize;
   }
   if (stream.phase == Phase::kFragmentSamples) {
+    if (size > stream.fragment_left) {
+      samples.PassRun();
+      return kIsoBadSize;
+    }
+    stream.fragment_left -= size;
     const auto sample = stream.fragment_data.subspan(static_cast<size_t>(offset), size);
     std::copy(sample.begin(), sample.end(), stream.frame_area.begin() + stream.lead);
     stream.gathered = size;

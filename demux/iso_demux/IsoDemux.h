@@ -85,6 +85,7 @@ struct ISO_DEMUX_PROCESS_PARAM {
   uint32_t time;               // ms, for kIsoByTime
   _ISO_DEMUX_OUTPUT_* output;  // out
   uint32_t sound_time;         // ms, for kIsoByNumber: where sound goes on, when before the frame; 0: beside it
+  bool begins;                 // file: a search or a run of its own; each may read so much and no more
 };
 
 // All answer an IsoResult.

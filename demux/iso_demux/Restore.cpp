@@ -25,14 +25,6 @@ Unit UnitType(uint32_t codec, uint8_t header) {
   return type == (h264 ? 9 : 35) ? Unit::kDelimiter : Unit::kOther;
 }
 
-// unit: without its start code.
-bool IsInHead(const SampleEntry& entry, std::span<const uint8_t> unit) {
-  for (const zelvo::Unit stored : Units(entry.Head(), unit.size())) {
-    if (std::memcmp(stored.Rest().data(), unit.data(), unit.size()) == 0) return true;
-  }
-  return false;
-}
-
 // Decoders are made for the first sequence parameter set of a key frame, so an outdated one must not stand there.
 bool ReplacesHead(const SampleEntry& entry, std::span<const uint8_t> sample) {
   bool other_sequence = false;
@@ -40,7 +32,7 @@ bool ReplacesHead(const SampleEntry& entry, std::span<const uint8_t> sample) {
     const std::span<const uint8_t> bytes = in.Take(in.U32Be());
     const Unit unit = bytes.empty() ? Unit::kOther : UnitType(entry.codec, bytes[0]);
     if (unit == Unit::kPictureSet && other_sequence) return true;
-    other_sequence |= unit == Unit::kSequenceSet && !IsInHead(entry, bytes);
+    other_sequence |= unit == Unit::kSequenceSet && !entry.IsInHead(bytes);
   }
   return false;
 }
@@ -67,8 +59,7 @@ uint32_t restore_nal_units(SampleEntry& entry, bool key, Delimiter delimiter, Ar
     read += size;
     const Unit unit = UnitType(entry.codec, area[from]);
     const bool first = written == 0;
-    if (unit != Unit::kOther && unit != Unit::kDelimiter)
-      entry.superseded |= !IsInHead(entry, area.subspan(from, size));
+    if (unit != Unit::kOther && unit != Unit::kDelimiter) entry.superseded |= !entry.IsInHead(area.subspan(from, size));
     const bool leads = unit == Unit::kDelimiter && delimiter == Delimiter::kBeforeParameterSets;
     if (leads && !first) continue;
     if (first && !leads) write_head();
@@ -91,7 +82,7 @@ bool HasOtherLayer(std::span<const uint8_t> sample, const SampleEntry& entry) {
   constexpr uint8_t kLayer = 0x20, kPicture = 0xB6;
   for (const zelvo::Unit unit : Units(sample)) {
     if (unit[0] == kPicture) break;
-    if ((unit[0] & 0xF0) == kLayer) return !IsInHead(entry, unit.Payload());
+    if ((unit[0] & 0xF0) == kLayer) return !entry.IsInHead(unit.Payload());
   }
   return false;
 }

@@ -1,9 +1,11 @@
 #include "demux/iso_demux/SampleEntry.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "common/ByteReader.h"
+#include "common/StartCode.h"
 #include "demux/iso_demux/IsoDemux.h"
 #include "demux/payload/AdtsHeader.h"
 
@@ -184,6 +186,24 @@ bool SampleEntry::AddHead(Bytes start, Bytes bytes) {
   return true;
 }
 
+void SampleEntry::SortHead() {
+  for (const Unit unit : Units(head_)) {
+    // The same set may end with the first zeros of the next start code.
+    const size_t size = std::min(unit.WithStartCode().size(), unit.Rest().size());
+    units_.push_back({static_cast<uint32_t>(unit.Offset() + Unit::kStartCode), static_cast<uint32_t>(size)});
+  }
+  std::ranges::sort(units_, std::ranges::lexicographical_compare, [&](Place place) { return At(place); });
+}
+
+// Those that begin with the unit stand together, and in front of all that are greater.
+bool SampleEntry::IsInHead(Bytes unit) const {
+  const auto found = std::ranges::lower_bound(units_, unit, std::ranges::lexicographical_compare,
+                                              [&](Place place) { return At(place); });
+  if (found == units_.end()) return false;
+  const Bytes stored = At(*found);
+  return stored.size() >= unit.size() && std::memcmp(stored.data(), unit.data(), unit.size()) == 0;
+}
+
 uint32_t SampleDescriptions::FirstType() const {
   ByteReader in(bytes_);
   in.Skip(4);
@@ -205,6 +225,7 @@ SampleEntry SampleDescriptions::Read(uint32_t number) {
     SampleEntry read;
     read.number = number;
     read.result = get_media_param(bytes, &read);
+    read.SortHead();
     entry = std::move(read);
   }
   return entry;

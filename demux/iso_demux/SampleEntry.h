@@ -31,9 +31,19 @@ struct SampleEntry {
   // Parameter sets behind start codes, or the codec's own configuration.
   std::span<const uint8_t> Head() const { return head_; }
   bool AddHead(std::span<const uint8_t> start, std::span<const uint8_t> bytes);
+  // Once the head is whole. unit: without its start code.
+  void SortHead();
+  bool IsInHead(std::span<const uint8_t> unit) const;
 
  private:
+  struct Place {
+    uint32_t offset;
+    uint32_t size;
+  };
+  std::span<const uint8_t> At(Place place) const { return Head().subspan(place.offset, place.size); }
+
   std::vector<uint8_t> head_;
+  std::vector<Place> units_;  // by their bytes: samples may bring a great many to look for
 };
 
 // The descriptions of a track. Each is read once: samples may take turns with them.

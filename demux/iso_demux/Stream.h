@@ -61,6 +61,7 @@ struct Stream {
   uint64_t data_offset = 0;  // in the file, of the fragment's media data
   uint64_t data_size = 0;
   std::span<uint8_t> fragment_data;  // what has been gathered of it
+  uint64_t fragment_left = 0;        // bytes that its samples may still have: runs can name the same data
   uint64_t offset = 0;               // in the file, of the next byte of the input
   uint32_t movie_size = 0;
   uint32_t video_end = 0;  // ms

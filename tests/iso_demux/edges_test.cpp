@@ -374,6 +374,24 @@ TEST_F(Fragments, MayLieInSeveralRunsOfSamplesThatAreAlike) {
   for (size_t i = 0; i < 3; ++i) EXPECT_EQ(demuxer.Frames()[i].data.back(), i + 1);
 }
 
+// A few bytes of index for each would have the same data read again and again.
+TEST_F(Fragments, WhoseRunsAllNameTheSameDataEndSoon) {
+  constexpr uint32_t kInMoof = 0x20000, kSize = 16, kOffset = 1, kRuns = 1000;
+  const ByteString sample = Sample({ByteString{0x41}.Fill(1, 999)});
+  const auto fragment = [&](size_t data_at) {
+    ByteString track = Box("tfhd", ByteString().Big(kInMoof | kSize, 4).Big(1, 4).Big(sample.size(), 4));
+    const ByteString run = Box("trun", ByteString().Big(kOffset, 4).Big(1, 4).Big(data_at, 4));
+    for (uint32_t i = 0; i < kRuns; ++i) track.Add(run);
+    return Box("moof", Box("traf", track));
+  };
+  IsoDemuxer demuxer;
+  demuxer.Push(whole_.first(first_));
+  demuxer.Push(fragment(fragment(0).size() + 8).Add(Box("mdat", sample)).Add(whole_.subspan(second_)));
+  const size_t pictures = Pictures(demuxer).size();
+  EXPECT_GT(pictures, 15u) << "what follows is whole";
+  EXPECT_LT(pictures, 100u);
+}
+
 // Half a minute of a large picture. Nobody gathers that.
 TEST_F(Fragments, OfAnySizeArePlayed) {
   constexpr uint32_t kInMoof = 0x20000, kSamples = 0x301, kHole = 34 << 20;

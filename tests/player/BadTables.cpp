@@ -98,6 +98,36 @@ ByteString SetsNearlyAlike(uint32_t count) {
   return movie.File();
 }
 
+// Each sample is all of the data.
+void Share(SharedSamples& movie) {
+  movie.time_scale = 25;
+  movie.durations = Table("stts", 1, ByteString().Big(movie.samples, 4).Big(1, 4));
+  movie.runs = Table("stsc", 1, ByteString().Big(1, 4).Big(1, 4).Big(1, 4));
+  movie.chunks = Table("stco", movie.samples,
+                       Repeat(movie.samples, [](uint32_t) { return ByteString().Big(SharedSamples::kData, 4); }));
+  movie.sample_size = static_cast<uint32_t>(movie.data.size());
+}
+
+// A byte each, for each of which the description is searched.
+ByteString ManySets(uint32_t count) {
+  const ByteString set = {0x67, 66, 0, 30};
+  SharedSamples movie{.samples = 30};
+  const ByteString others = Repeat(2'000, [](uint32_t) { return ByteString{0, 0, 1, 0x68}; });
+  movie.descriptions = Table("stsd", 1, writers::VideoEntry().WriteH264(set, others));
+  movie.data = Repeat(count, [](uint32_t) { return ByteString().Big(1, 4).Add(ByteString{0x28}); });
+  Share(movie);
+  return movie.File();
+}
+
+// All samples are listed, none of them is one, and all are the same half of the file.
+ByteString LargeFalseKeys(uint32_t count) {
+  SharedSamples movie{.samples = count};
+  movie.keys = Table("stss", count, Repeat(count, [](uint32_t i) { return ByteString().Big(i + 1, 4); }));
+  movie.data = ByteString().Big(8 * count, 4).Add(ByteString{6}).Fill(1, 8 * count - 1);
+  Share(movie);
+  return movie.File();
+}
+
 // Fragments whose samples have a size and a duration in common, so that the index says nothing of each.
 ByteString AlikeInFragments(uint32_t fragments, uint32_t runs, uint32_t samples, size_t data) {
   const ByteString run = Box("tfhd", ByteString().Big(16, 4).Big(1, 4).Big(1, 4)).Add(Table("trun", samples, {}));
@@ -168,6 +198,25 @@ ByteString TinyPictures(uint32_t count) {
   return stream.Add(writers::WritePes(0xE0, Repeat(count, [](uint32_t) { return kKeyPicture; }), {}));
 }
 
+// H.264 whose frame numbers leap backwards: nearly all others are missing between two frames of a few bytes.
+ByteString MissingNumbers(uint32_t count) {
+  ByteString key = {0, 0, 0, 1, 0x67, 0x42, 0, 0x28, 0x8D, 0x6E, 0x62, 0x64, 0, 0, 0, 1, 0x68, 0xCE, 0x3C, 0x80};
+  key.Add(ByteString{0, 0, 0, 1, 0x65, 0x88, 0x80, 0, 0x5A}.Fill(0x27, 24).Add(ByteString{0x80}));
+  ByteString stream = writers::WriteMediaHeader({kFormatProgramStream, kCodecH264}).Add(writers::WritePack(0, 0));
+  stream.Add(writers::WriteProgramMap({}, {kVideo})).Add(writers::WritePes(0xE0, key, {.pts = 0}));
+  const ByteString frames = Repeat(count, [](uint32_t i) {
+    const uint64_t number = 0xFFFF - 2 * i;
+    return ByteString{0, 0, 0, 1, 0x61}.Big(uint64_t{0x4D} << 49 | number << 33 | 0x1DC8A0CC0, 7);
+  });
+  return stream.Add(writers::WritePes(0xE0, frames, {.pts = 3600}));
+}
+
+// The shortest packets that there are, and never a map.
+ByteString PacketsWithoutMap(uint32_t count) {
+  ByteString stream = writers::WriteMediaHeader({kFormatProgramStream, kCodecH264}).Add(writers::WritePack(0, 0));
+  return stream.Add(Repeat(count, [](uint32_t) { return ByteString{0, 0, 1, 0xE0, 0, 0}; }));
+}
+
 // Tables of many programs that give their numbers to each other again and again.
 ByteString TablesThatChange(uint32_t count) {
   ByteString stream = writers::WriteMediaHeader({kFormatTransportStream, kCodecH264});
@@ -223,6 +272,8 @@ const std::vector<BadTables>& AllBadTables() {
       {"MP4: two large descriptions in turn", kFile, 4'000, TwoDescriptions},
       {"MP4: many descriptions in turn", kFile, 10'000, ManyDescriptions},
       {"MP4: parameter sets nearly alike", kFile, 50, SetsNearlyAlike},
+      {"MP4: a great many parameter sets", kFile, 60'000, ManySets},
+      {"MP4: key frames that share half the file", kFile, 40'000, LargeFalseKeys},
       {"MP4: fragments that claim much", kStream, 1'000, FragmentsThatClaimMuch},
       {"MP4: fragments of empty samples", kStream, 1'000, EmptySamples},
       {"MP4: fragments of unknown samples", kStream, 1'000, UnknownSamples},
@@ -231,6 +282,8 @@ const std::vector<BadTables>& AllBadTables() {
       {"own format: long groups", kFile, 12'000, LongGroups},
       {"program stream: times without pictures", kFile, 15'000, TimesWithoutPictures},
       {"program stream: pictures too small to decode", kStream, 10'000, TinyPictures},
+      {"program stream: frame numbers that leap", kStream, 7'000, MissingNumbers},
+      {"program stream: packets without a map", kStream, 50'000, PacketsWithoutMap},
       {"transport stream: tables that change", kFile, 5'000, TablesThatChange},
       {"AVI: one chunk", kFile, 20'000, OneChunk},
       {"JPEG: refinements", kStream, 1'000, Refinements},

@@ -196,7 +196,9 @@ double PlayBadTables(const BadTables& tables, uint32_t times) {
     if (player.OpenIndexed(file.Path())) {
       EXPECT_TRUE(Zelvo_Play(player.Port(), nullptr));
       EXPECT_TRUE(player.WaitForEnd());
-      Zelvo_SetPlayPos(player.Port(), 0.5f);
+      Zelvo_SetPlayPos(player.Port(), 0.9f);
+      if (Zelvo_ReversePlay(player.Port())) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      Zelvo_Stop(player.Port());
       uint32_t index_size = 0;
       Zelvo_GetRefValue(player.Port(), nullptr, &index_size);
     }
@@ -204,6 +206,7 @@ double PlayBadTables(const BadTables& tables, uint32_t times) {
     const bool has_header = tables.way == BadTables::kStream;
     const std::span<const uint8_t> header = std::span(bytes).first(has_header ? kMediaHeaderSize : 0);
     EXPECT_TRUE(Zelvo_OpenStream(player.Port(), header.data(), static_cast<uint32_t>(header.size()), 4 * kMebibyte));
+    Zelvo_SetDisplayBuf(player.Port(), 1);  // pictures are shown as they come
     EXPECT_EQ(Zelvo_Play(player.Port(), nullptr), 1);
     for (std::span<const uint8_t> rest = std::span(bytes).subspan(header.size()); !rest.empty();) {
       const auto piece = rest.first(std::min(rest.size(), kMebibyte));

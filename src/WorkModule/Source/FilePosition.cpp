@@ -231,7 +231,9 @@ uint32_t CFileSource::MPEG4BackPlayReadData(const KeyFrames& keys) {
     reverse_.end_frame = keys[reverse_.groups_left].frame_number;
     reverse_.next_frame = keys[--reverse_.groups_left].frame_number;
   }
-  for (;;) {
+  // A file may list nothing but such: whoever stops play waits for this to end.
+  constexpr int kMostFalseKeys = 64;
+  for (int i = 0; i < kMostFalseKeys; ++i) {
     const bool begins_group = reverse_.next_frame == keys[reverse_.groups_left].frame_number;
     // The splitter counts from 1.
     uint32_t frame = reverse_.next_frame++ + 1 - TraitsOfContainer(system_format_).first_frame;
@@ -245,6 +247,7 @@ uint32_t CFileSource::MPEG4BackPlayReadData(const KeyFrames& keys) {
     if (!reverse_.started || reverse_.groups_left == 0) return MP_OK;
     reverse_.next_frame = keys[--reverse_.groups_left].frame_number;
   }
+  return MP_E_NEED_MORE_DATA;
 }
 
 // The last place up to that of an entry from which the file can be decoded.

@@ -62,6 +62,8 @@ class CFileSplitter : public CBaseSplitter {
 
   // Where sound goes on after a video frame was asked for, ms; 0 beside that frame.
   uint32_t sound_time_ = 0;
+  // Play has turned round, or goes on behind a search.
+  bool begins_ = false;
 
  private:
   const uint32_t first_number_;  // as the file's index counts

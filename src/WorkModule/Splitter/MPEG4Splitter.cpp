@@ -52,6 +52,7 @@ uint32_t CMPEG4Splitter::ReadFrame(std::optional<uint32_t> video_frame, Payload*
   call.locate = video_frame ? kIsoByNumber : kIsoNextFrame;
   call.frame_number = video_frame.value_or(0);
   if (video_frame) call.sound_time = std::exchange(sound_time_, 0);
+  call.begins = std::exchange(begins_, false);
   const uint32_t result = ISODemux_Process(&call, handle_);
   if (result == kIsoEndOfVideo) return MP_E_END_OF_DATA;
   if (result != kIsoOk) return MP_OK;
