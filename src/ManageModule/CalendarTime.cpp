@@ -18,14 +18,6 @@ int64_t OfDay(const _MP_SYSTEM_TIME_& time) {
   return int64_t{time.hour} * 3600000 + time.minute * 60000 + time.second * 1000 + time.millisecond;
 }
 
-// Negative when time is the earlier one.
-int64_t Distance(const _MP_SYSTEM_TIME_& start, const _MP_SYSTEM_TIME_& time) {
-  if (time.year < start.year) return -Distance(time, start);
-  int64_t days = DayOf(time) - DayOf(start);
-  for (int year = start.year; year < time.year; ++year) days += DaysOfYear(year);
-  return days * kDay + OfDay(time) - OfDay(start);
-}
-
 }  // namespace
 
 int DayInYear(int year, int month, int day) {
@@ -37,8 +29,15 @@ int DayInYear(int year, int month, int day) {
   return day + (month > 2 ? leap_day : 0);
 }
 
+int64_t MsFrom(const _MP_SYSTEM_TIME_& start, const _MP_SYSTEM_TIME_& time) {
+  if (time.year < start.year) return -MsFrom(time, start);
+  int64_t days = DayOf(time) - DayOf(start);
+  for (int year = start.year; year < time.year; ++year) days += DaysOfYear(year);
+  return days * kDay + OfDay(time) - OfDay(start);
+}
+
 uint32_t MillisecondsBetween(const _MP_SYSTEM_TIME_& start, const _MP_SYSTEM_TIME_& time) {
-  const int64_t ms = Distance(start, time);
+  const int64_t ms = MsFrom(start, time);
   const bool same_second = time.year == start.year && time.month == start.month && time.day == start.day &&
                            time.hour == start.hour && time.minute == start.minute && time.second == start.second;
   return ms < 0 || same_second ? 0 : static_cast<uint32_t>(ms);
@@ -48,7 +47,7 @@ FrameDue CompareSystemTime(const _MP_SYSTEM_TIME_& reference, int64_t elapsed, c
                            float speed, bool reverse, bool more_waiting) {
   constexpr int64_t kTolerance = 16;
   constexpr int64_t kFarAhead = 30000;
-  int64_t ms = Distance(reference, frame);
+  int64_t ms = MsFrom(reference, frame);
   if (reverse ? ms > 0 : ms < 0) return FrameDue::kRebase;
   // Double: a float loses milliseconds after some hours.
   ms = std::llabs(static_cast<int64_t>(static_cast<double>(ms) / static_cast<double>(speed)));

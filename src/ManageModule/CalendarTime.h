@@ -11,6 +11,9 @@ int DayInYear(int year, int month, int day);
 // count as equal.
 uint32_t MillisecondsBetween(const _MP_SYSTEM_TIME_& start, const _MP_SYSTEM_TIME_& time);
 
+// Also of times within the same second. Negative when time is the earlier one.
+int64_t MsFrom(const _MP_SYSTEM_TIME_& start, const _MP_SYSTEM_TIME_& time);
+
 // What a member of a synchronisation group does with its next frame.
 enum class FrameDue {
   kNow,

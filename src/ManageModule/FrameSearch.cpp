@@ -68,6 +68,18 @@ void FrameSearch::ReadBeginning() {
   }
 }
 
+std::optional<uint32_t> FrameSearch::FirstKeyTime() {
+  while (Read() == MP_OK) {
+    for (_MP_DATA_ frame = {}; Split(&frame) == MP_OK; frame = {}) {
+      const auto* const record = static_cast<const VIDEO_DEC_PARA*>(frame.info);
+      if (!frame.data || !record || splitter_.PulledChannel(kChannelVideo) != kChannelVideo) continue;
+      // Of smart-coded video the source goes to such a picture itself.
+      if (record->frame_type == kFrameI || options_.smart) return record->frame.time_stamp;
+    }
+  }
+  return std::nullopt;
+}
+
 // The first end of the data lets the splitter hand out what it still holds, the second one ends the search.
 uint32_t FrameSearch::Read() {
   if (ended_ || (options_.read_by_splitter && reads_ > 0)) return MP_E_END_OF_DATA;

@@ -43,6 +43,8 @@ class FrameSearch {
   uint32_t Run();
   // Shows nothing: only lets splitter and decoder see the first picture and the first sound.
   void ReadBeginning();
+  // Of the first picture with which decoding can begin. Decodes nothing.
+  std::optional<uint32_t> FirstKeyTime();
 
   // Of the data that the source gave last.
   uint32_t Consumed() const { return consumed_; }

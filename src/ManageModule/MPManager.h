@@ -252,6 +252,7 @@ class CMPManager {
   void UpdateDisplayInterval();
   void MDisplayByTimeThread();
   void DisplayTimerThread();
+  uint32_t FramesToNext();
   void DisplayByTime(DisplayClock& clock, uint64_t seen);
   DisplayClock::Mode DisplayMode();
   void VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool with_sound, uint64_t seen);
@@ -274,7 +275,7 @@ class CMPManager {
   void SyncDisplayBySysTime(DisplayClock& clock, uint64_t seen);
   uint32_t QuitSyncGroup();
   void LeaveGroup();
-  void RestartGroup();
+  void RestartGroup(bool has_moved = false);
   void SetIdleInGroup();
 
   // Stream input
@@ -305,9 +306,10 @@ class CMPManager {
   void PreparePull();
   void ReadBeginning();
   bool GoBeforeKeyFrame(FrameSearch::Aim* start);
-  uint32_t ProcessSetPosition(FrameSearch::Aim aim);
+  uint32_t ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start);
   uint32_t PostPosition();
   void GoOnFromScreen(bool again);
+  _MP_POS_INFO_ FindPlace(uint32_t time);
   bool IsThinnedOut(const _MP_FRAME_INFO_& frame, float speed) const;
   void DecodeAt(int speed);
   void LeaveKeyFrames();
@@ -410,6 +412,7 @@ class CMPManager {
   std::atomic<bool> display_run_ = false;
   std::mutex timer_mutex_;
   ZR_TIMER display_timer_ = nullptr;
+  uint32_t ticks_ = 0;                     // of it, since a picture came on screen
   std::atomic<int64_t> last_refresh_ = 0;  // 0: the picture has to be drawn again
 
   std::mutex end_mutex_;

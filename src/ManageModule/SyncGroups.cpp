@@ -1,9 +1,11 @@
 #include "src/ManageModule/SyncGroups.h"
 
 #include <algorithm>
-#include <utility>
+#include <cmath>
 
-#include "ZR_CrossPlatformLib/ZR_Timer.h"
+namespace {
+constexpr int64_t kPatience = 200;  // ms
+}
 
 SyncGroups& SyncGroups::Instance() {
   // Never destroyed: players may outlive the globals at process exit.
@@ -21,58 +23,95 @@ SyncGroups::Member* SyncGroups::Find(uint32_t group, const void* player) {
 bool SyncGroups::Join(uint32_t group, const void* player) {
   std::lock_guard lock(mutex_);
   Member* const free = Find(group, nullptr);
-  // Until it shows something by the group's clock, nobody waits for it.
-  if (free) *free = {player, true};
+  if (free) *free = {player};
   return free != nullptr;
 }
 
 void SyncGroups::Leave(uint32_t group, const void* player) {
   std::lock_guard lock(mutex_);
   if (Member* const member = Find(group, player)) *member = {};
-  groups_[group].restart = true;
+  groups_[group].Restart();
 }
 
-void SyncGroups::RequestRestart(uint32_t group) {
+void SyncGroups::RequestRestart(uint32_t group, const void* player, bool has_moved) {
   std::lock_guard lock(mutex_);
-  groups_[group].restart = true;
+  if (Member* const member = Find(group, player)) {
+    member->rest = Rest::kNone;
+    member->has_moved = has_moved;
+  }
+  groups_[group].Restart();
 }
 
-void SyncGroups::SetIdle(uint32_t group, const void* player) {
+void SyncGroups::SetIdle(uint32_t group, const void* player, Rest rest) {
   std::lock_guard lock(mutex_);
   Member* const member = Find(group, player);
+  if (!member || (!member->next && member->rest == rest)) return;
+  member->rest = rest;
   // The others may have been waiting for its pictures to reach theirs.
-  if (member && !std::exchange(member->idle, true)) groups_[group].skip = true;
+  groups_[group].Restart();
 }
 
-FrameDue SyncGroups::Judge(uint32_t group, const void* player, const _MP_SYSTEM_TIME_& frame, float speed, bool reverse,
-                           bool more_waiting) {
+void SyncGroups::Group::Restart() {
+  for (Member& member : members) member.next.reset();
+  restart = true;
+  restart_since.reset();
+}
+
+// Whether the frame would wait for less than a second behind the one shown last.
+bool SyncGroups::Group::GoesOn(const Next& next) const {
+  constexpr double kSoon = 1000;
+  return std::abs(static_cast<double>(MsFrom(shown, next.recorded))) < kSoon * static_cast<double>(next.speed);
+}
+
+// waited: for those that haven't come yet. Who plays may still have to decode.
+bool SyncGroups::Group::IsFirst(const Member& self, bool reverse, int64_t waited) const {
+  constexpr int64_t kDecoded = 500;
+  return std::ranges::none_of(members, [&](const Member& other) {
+    if (!other.player || &other == &self || other.rest == Rest::kOver) return false;
+    if (!other.next) return waited < (other.rest == Rest::kNone ? kDecoded : kPatience);
+    const int64_t ms = MsFrom(*self.next, *other.next);
+    return reverse ? ms > 0 : ms < 0;
+  });
+}
+
+// An application sends one after the other to the new place. Until all are there, the clock may be that of the old one.
+bool SyncGroups::Group::IsFollowed(const Member& self, int64_t waited) {
+  const auto stays = [](const Member& member) {
+    return member.player && member.rest != Rest::kOver && !member.has_moved;
+  };
+  const bool all_moved = std::ranges::none_of(members, stays);
+  if (all_moved) shown = {};  // nobody goes on there
+  if (all_moved || waited >= kPatience) {
+    for (Member& member : members) member.has_moved = false;
+  }
+  return !self.has_moved;
+}
+
+FrameDue SyncGroups::Judge(uint32_t group, const void* player, const Next& next, int64_t now) {
   std::lock_guard lock(mutex_);
   Group& shared = groups_[group];
-  const int64_t now = ZR_GetTickCount();
   Member* const self = Find(group, player);
   if (!self) return FrameDue::kWait;  // it is leaving
-  FrameDue due = FrameDue::kRebase;
-  if (!shared.restart) {
-    due = CompareSystemTime(shared.reference, now - shared.start, frame, speed, reverse, more_waiting);
+  self->rest = Rest::kNone;
+  self->next = next.recorded;
+  if (!shared.restart_since) shared.restart_since = now;
+  const int64_t waited = now - *shared.restart_since;
+  if (!shared.IsFollowed(*self, waited)) return FrameDue::kWait;
+
+  FrameDue due;
+  if (shared.restart) {
+    due = shared.GoesOn(next) || shared.IsFirst(*self, next.reverse, waited) ? FrameDue::kRebase : FrameDue::kWait;
+  } else {
+    due = CompareSystemTime(shared.reference, now - shared.start, next.recorded, next.speed, next.reverse,
+                            next.more_waiting);
+    if (due == FrameDue::kFar && shared.IsFirst(*self, next.reverse, waited)) due = FrameDue::kRebase;
   }
-  self->idle = due == FrameDue::kFar;
-  self->next = frame;
-  const auto comes_first = [&](const Member& other) {
-    return !other.idle && CompareSystemTime(frame, 0, other.next, 1, reverse, false) == FrameDue::kRebase;
-  };
-  if (due == FrameDue::kWait && shared.skip && std::ranges::none_of(shared.members, comes_first)) {
-    due = FrameDue::kRebase;
+  if (due == FrameDue::kRebase) {
+    shared.reference = next.recorded;
+    shared.start = now;
+    shared.restart = false;
+    due = FrameDue::kNow;
   }
-  // When everyone waits for a moment that far ahead, nobody comes before it.
-  if (due == FrameDue::kFar && std::all_of(shared.members.begin(), shared.members.end(),
-                                           [](const Member& other) { return !other.player || other.idle; })) {
-    due = FrameDue::kRebase;
-  }
-  if (due == FrameDue::kNow) shared.skip = false;
-  if (due != FrameDue::kRebase) return due;
-  shared.reference = frame;
-  shared.start = now;
-  shared.restart = shared.skip = false;
-  self->idle = false;
-  return FrameDue::kNow;
+  if (due == FrameDue::kNow) shared.shown = next.recorded;
+  return due;
 }

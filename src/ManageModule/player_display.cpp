@@ -68,13 +68,31 @@ void CMPManager::UpdateDisplayInterval() {
 }
 
 void CMPManager::DisplayTimerThread() try {
-  if (MayShow() && renderer_->GetOneFrameNeedDisplay() == 1) {
-    DisplayOneFrame(kChannelVideo);
-  } else if (!ShowFirstPicture() && (!MayShow() || at_end_)) {
-    RefreshWhenDue();
-  }
+  const bool waits = MayShow() && renderer_->GetOneFrameNeedDisplay() == 1;
+  if (!waits && !ShowFirstPicture() && (!MayShow() || at_end_)) RefreshWhenDue();
+  ++ticks_;
+  if (!waits || ticks_ < FramesToNext()) return;
+  ticks_ = 0;
+  DisplayOneFrame(kChannelVideo);
 } catch (const std::bad_alloc&) {
   decoder_->Tell(kReasonNoMemory, kChannelVideo);
+}
+
+// From the picture on screen to the one that waits. There is none of some: chunks may be empty, and reverse and fast
+// play leave pictures out. The timer has a tick for each all the same.
+uint32_t CMPManager::FramesToNext() {
+  constexpr uint32_t kKeyFrames = 6;
+  _MP_FRAME_INFO_ shown = {};
+  uint32_t next = 0;
+  if (IsLive() || renderer_->GetCurrentFrameInfo(&shown, kChannelVideo) != MP_OK ||
+      renderer_->GetTimeStamp(next, kChannelVideo) != MP_OK) {
+    return 1;
+  }
+  const bool keys_only = state_.decode_type == kKeyFrames || IsThinnedOut(shown, state_.play_speed);
+  const uint32_t longest = keys_only ? 17000 : 1000;  // ms; beyond that the recording has a gap
+  const uint32_t ms = IsReverse() ? shown.time_stamp - next : next - shown.time_stamp;
+  const uint32_t frame = std::max<uint32_t>(state_.time_per_frame, 1);
+  return ms > longest ? 1 : (ms + 2 * frame / 5) / frame;  // stamps are uneven, the pictures are not to be
 }
 
 void CMPManager::MDisplayByTimeThread() {
@@ -251,7 +269,7 @@ uint32_t CMPManager::ShowFrame() {
   CMPLock lock(display_lock_);
   const WorkMark mark(this, WorkMark::kShowing);
   const uint32_t result = renderer_->RenderData(0, kChannelVideo);
-  state_.moved = false;
+  state_.moved = state_.group_first = false;
   if (result == MP_OK) ReturnShownSurface();
   decoder_->WakeVideo();
   return result;

@@ -55,6 +55,7 @@ class CMPManager::Still {
     if (taken_ > 1) player_.decode_lock_.unlock();
     if (taken_ > 0) player_.source_lock_.unlock();
     player_.RestartClock();
+    player_.RestartGroup(true);
     --player_.push_holds_;
   }
   Still(const Still&) = delete;

@@ -49,7 +49,6 @@ uint32_t CMPManager::DoBackPlay() {
     renderer_->NotifyUseBacSample(0);
     return result;
   }
-  RestartGroup();
   LeaveEnd();
   SetTimerPlaySpeed(1);
   decoder_->SetPlaySpeed(1, kChannelVideo);

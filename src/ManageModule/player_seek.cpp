@@ -145,7 +145,7 @@ uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSea
   if (!still.IsHeld()) return MP_E_ORDER;
   ReadBeginning();
   if (const uint32_t result = PrePosition(type, position)) return result;
-  const uint32_t shown = ProcessSetPosition(aim);
+  const uint32_t shown = ProcessSetPosition(aim, type == MP_POS_FRAME ? FrameSearch::Aim{type, position.number} : aim);
   if (shown == MP_OK) RestartClock(ClockStart::kPictureOnScreen);
   const uint32_t result = PostPosition();
   return shown != MP_OK ? shown : result;
@@ -153,7 +153,6 @@ uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSea
 
 uint32_t CMPManager::PrePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
   if (const uint32_t result = PositionSource(type, position)) return result;
-  RestartGroup();
   LeaveEnd();
   for (const uint32_t channel : {kChannelVideo, kChannelSubVideo}) {
     decoder_->ResetDecode(channel);
@@ -217,6 +216,10 @@ void CMPManager::ReadBeginning() {
 
 // Moves start into the group of pictures before its own. False when there is none.
 bool CMPManager::GoBeforeKeyFrame(FrameSearch::Aim* start) {
+  if (!source_->HasFileIndex() && start->type == MP_POS_FRAME && start->value > 0) {
+    --start->value;  // whoever reads the file tells whether that is one
+    return true;
+  }
   const uint32_t indexed = start->type == MP_POS_FRAME ? IndexedFrame(start->value) : start->value;
   FILEINDEX_INFO key = {};
   if (source_->GetFileIndexInfo(start->type, indexed, &key, kChannelVideo) != 1) return false;
@@ -225,14 +228,14 @@ bool CMPManager::GoBeforeKeyFrame(FrameSearch::Aim* start) {
   return true;
 }
 
-uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim) {
+// start: where the source was sent.
+uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start) {
   PreparePull();
   FrameSearch::Options options;
   options.decode_type = state_.decode_type;
   options.reverse = IsReverse();
   options.smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
   options.read_by_splitter = IsReadBySplitter();
-  FrameSearch::Aim start = aim;
   for (uint32_t first = UINT32_MAX;;) {
     FrameSearch search(*source_, *splitter_, *decoder_, *renderer_, aim, options, [this] { ShowFrame(); });
     const uint32_t result = search.Run();
@@ -259,7 +262,47 @@ void CMPManager::GoOnFromScreen(bool again) {
   if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) != MP_OK && !again) return;
   // Its number may be that of a picture which was left out.
   const uint32_t time = frame.time_stamp;
-  MoveTo(MP_POS_TIME, Number(time), {.type = MP_POS_TIME, .value = time, .on_screen = !again});
+  const FrameSearch::Aim aim = {.type = MP_POS_TIME, .value = time, .on_screen = !again};
+  if (source_->HasFileIndex()) {
+    MoveTo(MP_POS_TIME, Number(time), aim);
+  } else if (IsReadBySplitter()) {
+    MoveTo(MP_POS_FRAME, Number(frame.frame_number), aim);
+  } else {
+    MoveTo(MP_POS_RATIO, FindPlace(time), aim);
+  }
+}
+
+// In a file without an index: from where on the picture of that time soon comes. Their own times lead there from place
+// to place, for no more than a group of pictures each.
+_MP_POS_INFO_ CMPManager::FindPlace(uint32_t time) {
+  struct Mark {
+    double place;  // 0 to 1
+    double time;
+  };
+  constexpr int kMostReads = 24;
+  constexpr double kNear = 500;  // ms
+  const bool is_smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
+  int64_t total = 0;
+  GetTotalFrameTime(&total);
+  Mark before = {0, 0};
+  Mark behind = {1, std::max(static_cast<double>(total), time + 1.0)};
+  _MP_POS_INFO_ position;
+  for (int i = 0; i < kMostReads && time - before.time > kNear; ++i) {
+    // Where little moves a picture takes less room: in turns by its share of the time, and in the middle.
+    const double share = i % 2 ? 0.5 : (time - before.time) / (behind.time - before.time);
+    const double place = before.place + share * (behind.place - before.place);
+    position.ratio = static_cast<float>(place);
+    if (PrePosition(MP_POS_RATIO, position) != MP_OK) break;
+    const std::optional<uint32_t> key =
+        FrameSearch(*source_, *splitter_, *decoder_, *renderer_, {}, {.smart = is_smart}, {}).FirstKeyTime();
+    if (key && *key <= time) {
+      before = {place, static_cast<double>(*key)};
+    } else {
+      behind = {place, key ? static_cast<double>(*key) : behind.time};
+    }
+  }
+  position.ratio = static_cast<float>(before.place);
+  return position;
 }
 
 // Only the key frames of large pictures are decoded at high speed.
@@ -281,11 +324,10 @@ void CMPManager::DecodeAt(int speed) {
 // Key frames from far ahead may wait for the screen.
 void CMPManager::LeaveKeyFrames() {
   if (!state_.is_file || !IsShowing() || !MayMove()) return;
-  if (!source_->HasFileIndex() || !IsIndexReady() || source_->IsClockSetBack()) return;
+  if (source_->HasFileIndex() && (!IsIndexReady() || source_->IsClockSetBack())) return;
   const Still still(*this);
   if (!still.IsHeld()) return;
   if (!IsReverse()) return GoOnFromScreen(false);
-  RestartGroup();
   LeaveEnd();
   AimBackwards();
 }

@@ -172,7 +172,7 @@ uint32_t CMPManager::Stop() {
   if (in_callback) stop_unfinished_ = true;
   SetStatus(MP_STATUS_STOP);
   if (in_callback) {
-    RestartGroup();
+    SetIdleInGroup();
     decoder_->StopFlag(kChannelVideo, 1);
     decoder_->StopFlag(kChannelSubVideo, 1);
   } else {
@@ -194,7 +194,6 @@ void CMPManager::EndPlay() {
   decoder_->StopFlag(kChannelSubVideo, 1);
   DestroyTimer();
   SetIdleInGroup();
-  RestartGroup();
   state_.group_first = true;
   state_.time_per_frame = state_.display_interval = 40;
   MuteIfOn(true);

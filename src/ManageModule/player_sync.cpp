@@ -56,18 +56,17 @@ uint32_t CMPManager::CalculateFiletimeByGolbeTime(const _MP_SYSTEM_TIME_* start,
 }
 
 // Play, pause, stop, another speed or another position of one member starts the group's clock again.
-void CMPManager::RestartGroup() {
+void CMPManager::RestartGroup(bool has_moved) {
   const int group = state_.group;
-  if (group >= 0) SyncGroups::Instance().RequestRestart(static_cast<uint32_t>(group));
+  if (group >= 0) SyncGroups::Instance().RequestRestart(static_cast<uint32_t>(group), this, has_moved);
 }
 
 // A pass of the display thread of a group member.
 void CMPManager::SyncDisplayBySysTime(DisplayClock& clock, uint64_t seen) {
   const int group = state_.group;
   if (group < 0) return;
-  SyncGroups& groups = SyncGroups::Instance();
   if (at_end_) {
-    groups.SetIdle(static_cast<uint32_t>(group), this);
+    SetIdleInGroup();
     return wakeup_.Sleep(100, seen);
   }
   _MP_SYSTEM_TIME_ time = {};
@@ -78,8 +77,9 @@ void CMPManager::SyncDisplayBySysTime(DisplayClock& clock, uint64_t seen) {
   if (!waits || time.year == kNoYear || DayInYear(time.year, time.month, time.day) == 0) {
     return DisplayByTime(clock, seen);
   }
-  const FrameDue due = groups.Judge(static_cast<uint32_t>(group), this, time, state_.play_speed,
-                                    state_.status == MP_STATUS_REVERSE, WaitingFrames(kChannelVideo) > 1);
+  const SyncGroups::Next next = {time, state_.play_speed, state_.status == MP_STATUS_REVERSE,
+                                 WaitingFrames(kChannelVideo) > 1};
+  const FrameDue due = SyncGroups::Instance().Judge(static_cast<uint32_t>(group), this, next, ZR_GetTickCount());
   switch (due) {
     case FrameDue::kDrop:
       return ThrowOneFrame(kChannelVideo);
@@ -88,13 +88,11 @@ void CMPManager::SyncDisplayBySysTime(DisplayClock& clock, uint64_t seen) {
       if (!state_.sound_on || IsLive() || state_.speed != 1) ThrowOneFrame(kChannelAudio);
       PlayGroupSound(clock, stamp, true);
       DisplayOneFrame(kChannelVideo);
-      state_.group_first = false;
       return wakeup_.Sleep(4, seen);
     case FrameDue::kWait:
     case FrameDue::kFar:
       // The first frame after a start or a seek is shown while it waits for its time.
       if (state_.group_first || state_.moved) DisplayOneFrame(kChannelVideo);
-      state_.group_first = false;
       PlayGroupSound(clock, stamp, false);
       return wakeup_.Sleep(due == FrameDue::kFar ? 100 : 4, seen);
   }
@@ -102,5 +100,10 @@ void CMPManager::SyncDisplayBySysTime(DisplayClock& clock, uint64_t seen) {
 
 void CMPManager::SetIdleInGroup() {
   const int group = state_.group;
-  if (group >= 0) SyncGroups::Instance().SetIdle(static_cast<uint32_t>(group), this);
+  const MP_STATUS status = state_.status;
+  const bool is_over = at_end_ || status == MP_STATUS_STOP;
+  const bool is_seeking = !is_over && (status == MP_STATUS_PLAY || status == MP_STATUS_REVERSE);
+  if (group < 0 || is_seeking) return;  // the others wait for what a seek brings
+  SyncGroups::Instance().SetIdle(static_cast<uint32_t>(group), this,
+                                 is_over ? SyncGroups::Rest::kOver : SyncGroups::Rest::kPaused);
 }

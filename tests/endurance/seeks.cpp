@@ -175,9 +175,10 @@ class Trial {
     SeekPaused();
     SeekPlaying();
     for (const bool playing : {false, true}) Step(playing);
-    LookCloser();
+    LookCloser(true);
     TurnRound();
     PlayBackwards();
+    LookCloser(false);
     const double groups = dearest_ / group_ms_;
     if (groups > kNoise * (judged_.longest_group + kFramesBeyond) / judged_.longest_group)
       Fault("a search costs more than its group");
@@ -203,11 +204,12 @@ class Trial {
   }
 
   // The steady clock leaves no picture out, also on a busy machine.
-  void Open() {
+  void Open(bool with_index = true) {
     player_ = std::make_unique<Player>();
     // An AVI file announces its index before it has it.
     FRAME_POS key;
-    if (!player_->OpenIndexed(path_) || !WaitFor([&] { return Zelvo_GetKeyFramePos(Port(), 0, 1, &key); })) {
+    const auto has_index = [&] { return Zelvo_GetKeyFramePos(Port(), 0, 1, &key) == 1; };
+    if (with_index ? !player_->OpenIndexed(path_) || !WaitFor(has_index) : !Zelvo_OpenFile(Port(), path_)) {
       throw std::runtime_error("doesn't open");
     }
     Zelvo_SetDisplayMode(Port(), 0);
@@ -355,22 +357,28 @@ class Trial {
   }
 
   // Whatever fast play has left out or read ahead.
-  void LookCloser() {
+  void LookCloser(bool with_index) {
     // AVI numbers frames as they come: a picture has its own number only beside those that it follows in the file.
     const bool needs_all = std::string_view(path_).ends_with(".avi");
-    if (needs_all) Zelvo_SetDecodeFrameType(Port(), ZELVO_DECODE_ALL_AT_ANY_SPEED);
     for (int i = 0; i < 8; ++i) {
+      if (!with_index) Open(false);
+      if (needs_all) Zelvo_SetDecodeFrameType(Port(), ZELVO_DECODE_ALL_AT_ANY_SPEED);
       Zelvo_Play(Port(), nullptr);
-      Seek(kNumber, Random(last_ / 2));
+      if (with_index) Seek(kNumber, Random(last_ / 2));
       for (int speed = 1; speed < 16; speed *= 2) Zelvo_Fast(Port());
+      std::vector<int> shown;
+      const auto has_come = [&] {
+        for (const int picture : TakeShown()) shown.push_back(picture);
+        return !shown.empty();
+      };
+      WaitFor(has_come, kPatience);
       std::this_thread::sleep_for(std::chrono::milliseconds(Random(60)));
       Zelvo_Pause(Port(), 1);
       Zelvo_RefreshPlay(Port());  // behind a picture that is on its way to the screen
-      const std::vector<int> shown = TakeShown();
-      if (shown.empty() || shown.back() < 0) return Fault("no fast play", shown);
+      if (!has_come() || shown.back() < 0) return Fault("no fast play", shown);
       int next = shown.back() + 1;
       if (next > last_) continue;
-      if (i % 2) ExpectOnScreen("step behind fast play", Zelvo_OneByOne(Port()), next++);
+      if (i % 2 && with_index) ExpectOnScreen("step behind fast play", Zelvo_OneByOne(Port()), next++);
       Zelvo_SpeedNormal(Port());
       ExpectPlayFrom("play behind fast play", next, 3);
     }

@@ -169,19 +169,18 @@ TEST(PlayerGroup, GoesOnAtOnceWhenAMemberEnds) {
 
 TEST(PlayerGroup, NobodyWaitsForAMemberAtItsEnd) {
   const sys_days day = std::chrono::year(2024) / 2 / 29;
-  SyncGroups& groups = SyncGroups::Instance();
+  SyncGroups groups;
   const int early = 0, late = 0, later = 0;
   const auto judge = [&](const int* player, int ms) {
-    return groups.Judge(3, player, Calendar(day + milliseconds(ms)), 1, false, false);
+    return groups.Judge(3, player, {Calendar(day + milliseconds(ms))}, 0);
   };
   for (const int* player : {&early, &late, &later}) ASSERT_TRUE(groups.Join(3, player));
   EXPECT_EQ(judge(&early, 0), FrameDue::kNow);
   EXPECT_EQ(judge(&late, 20000), FrameDue::kWait);
   EXPECT_EQ(judge(&later, 21000), FrameDue::kWait);
-  groups.SetIdle(3, &early);
+  groups.SetIdle(3, &early, SyncGroups::Rest::kOver);
   EXPECT_EQ(judge(&later, 21000), FrameDue::kWait);
   EXPECT_EQ(judge(&late, 20000), FrameDue::kNow);
-  for (const int* player : {&early, &late, &later}) groups.Leave(3, player);
 }
 
 TEST(PlayerGroup, NobodyWaitsForAMemberThatItsCallbackStopped) {

@@ -323,27 +323,28 @@ TEST(Player, ASpeedThatEndsAPauseGoesOnWhereItStopped) {
   EXPECT_GE(ZR_GetTickCount() - start, rest);
 }
 
-// How far the time from picture to picture usually is from the right one.
-void PlayByTicks(double& ms) {
+// How far the time from picture to picture usually is from the right one. told: a frame's time, in ms.
+void PlayByTicks(uint32_t told, int64_t right, double& ms) {
   Player player({.frames = 40, .interval = 40});
   ASSERT_EQ(player.is.SetDisplayMode(0), MP_OK);
   ASSERT_EQ(player.is.OpenFile("toy"), MP_OK);
   player.is.SetVideoWindow(nullptr, 0, 0);
   ASSERT_EQ(player.is.Play(), MP_OK);
   ASSERT_EQ(player.is.SetPlaySpeed(4), MP_OK);
-  // The stream's rate turns out to be another.
-  ASSERT_EQ(player.is.SetTimePerFrame(80), MP_OK);
+  ASSERT_EQ(player.is.SetTimePerFrame(told), MP_OK);
   ASSERT_TRUE(Toy::Until([&] { return player.toy.ShownCount() == 40; }));
   const std::vector<Shown> shown = player.toy.TakeShown();
   std::vector<int64_t> apart;
   for (size_t i = 5; i < 35; ++i) apart.push_back(shown[i + 1].at - shown[i].at);
-  ms = std::abs(static_cast<double>(Median(apart)) - 20);
+  ms = std::abs(static_cast<double>(Median(apart) - right));
   ASSERT_EQ(player.is.Pause(), MP_OK);
   EXPECT_TRUE(Toy::Until([&] { return player.toy.refreshes > 0; }));
 }
 
 TEST(Player, ShowsAFrameATickWhenItsTimesDoNotCount) {
-  EXPECT_TRUE(KeepsBelow(5, PlayByTicks));
+  EXPECT_TRUE(KeepsBelow(5, [](double& ms) { PlayByTicks(80, 20, ms); }));
+  // There is a picture for every fifth frame only.
+  EXPECT_TRUE(KeepsBelow(5, [](double& ms) { PlayByTicks(8, 10, ms); }));
 }
 
 TEST(Player, RefusesWhatItsStateDoesNotAllow) {

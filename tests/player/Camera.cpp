@@ -87,7 +87,8 @@ std::vector<ByteString> Camera::Pieces() const {
   uint32_t number = 0, group = 0;
   for (const auto& frame : video) {
     const uint32_t time = kStart + (first_number + frame.place) * kFrame;
-    info.second = frame.place / 25;
+    info.minute = frame.place / (60 * 25);
+    info.second = frame.place / 25 % 60;
     info.millisecond = frame.place % 25 * 40;
     info.smart = smart && frame.place < plain_from;
     // In the private profile B pictures are announced, and numbered like the picture that they belong to.

@@ -589,6 +589,42 @@ TEST(Controls, FastPlayKeepsItsPlace) {
   }
 }
 
+TEST(Controls, FastPlayKeepsItsPlaceWithoutAnIndex) {
+  const std::vector<uint32_t> expected = ExpectedPictures("walk");
+  const Video walk = {writers::ReadElementaryStream(TEST_DATA_DIR "/player/walk.264"), 1920, 1080};
+  const std::pair<const char*, writers::ByteString> recordings[] = {{"MP4", ReadRecording("walk.mp4")},
+                                                                    {"own format", ReadRecording("walk.own")},
+                                                                    {"program stream", ReadRecording("walk.ps")},
+                                                                    {"transport stream", WriteUnnumbered(".ts", walk)}};
+  const auto play = [](int port) { return Zelvo_Play(port, nullptr); };
+  for (const auto& [name, bytes] : recordings) {
+    const writers::TemporaryFile file(bytes);
+    for (int (*const act)(int) : {Zelvo_OneByOne, Zelvo_SpeedNormal, +play}) {
+      SCOPED_TRACE(name);
+      Player player;
+      const int port = player.Port();
+      ASSERT_TRUE(Zelvo_OpenFile(port, file.Path()));
+      player.Watch();
+      ASSERT_TRUE(Zelvo_Play(port, nullptr));
+      for (int i = 0; i < 3; ++i) Zelvo_Fast(port);
+      uint32_t time = 0;  // of the last picture
+      const auto leaps = [&] {
+        bool is_far = false;
+        for (const Shown& shown : player.TakeShown()) is_far |= shown.time - std::exchange(time, shown.time) == 1000;
+        return is_far;
+      };
+      ASSERT_TRUE(WaitFor(leaps));
+      Zelvo_Pause(port, 1);
+      Zelvo_RefreshPlay(port);  // behind a picture that is on its way to the screen
+      leaps();
+      ASSERT_TRUE(act(port));
+      std::vector<Shown> shown;
+      ASSERT_TRUE(WaitFor([&] { return !(shown = player.TakeShown()).empty(); }));
+      EXPECT_EQ(shown[0].checksum, expected.at((time + 20) / 40 + 1));
+    }
+  }
+}
+
 TEST(Controls, AllPicturesFollowTheKeyFrameOnScreen) {
   KnownRecording recording("plain.ps");
   ASSERT_TRUE(Zelvo_SetDecodeFrameType(recording.Port(), ZELVO_DECODE_KEY_FRAMES));

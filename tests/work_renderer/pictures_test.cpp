@@ -206,7 +206,7 @@ TEST(Pictures, AreReportedToTheApplication) {
       },
       &heard);
 
-  const float rates[] = {25.0f, 12.5f, 0.0f, NAN, INFINITY, 24.5f};
+  const float rates[] = {240.0f, 12.5f, 0.0f, NAN, INFINITY, 24.5f};
   for (uint32_t i = 0; i < std::size(rates); ++i) {
     RENDER_PARA frame = VideoRenderer::Frame(i);
     frame.frame_rate = rates[i];
@@ -217,7 +217,7 @@ TEST(Pictures, AreReportedToTheApplication) {
   module.InputPrivateData(mark, sizeof(mark), &user_data);
   DrawAll(*renderer);
   EXPECT_EQ(heard.frames, (std::vector<uint32_t>{0, 1, 2, 3, 4, 5}));
-  EXPECT_EQ(heard.intervals, (std::vector<uint32_t>{40, 80, 40}));
+  EXPECT_EQ(heard.intervals, (std::vector<uint32_t>{4, 80, 40}));
   EXPECT_EQ(heard.sizes, (std::vector<std::pair<uint32_t, uint32_t>>{{kWidth, kHeight}}));
   EXPECT_EQ(heard.watermark, (std::vector<uint8_t>{1, 2, 3}));
 }

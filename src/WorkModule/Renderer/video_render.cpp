@@ -143,7 +143,7 @@ void CVideoDisplay::FollowFrameRate(const RENDER_PARA& frame) {
   const uint32_t interval = MsPerFrame(frame.frame_rate);
   const uint32_t difference = interval > told_interval_ ? interval - told_interval_ : told_interval_ - interval;
   const auto callback = Get(frame_rate_);
-  if (!callback.function || difference < kNoticeable) return;
+  if (!callback.function || (told_interval_ > 0 && difference < kNoticeable)) return;
   told_interval_ = interval;
   callback.function(Player(), callback.user, 0, interval);
 }

@@ -126,7 +126,11 @@ uint32_t CFileSource::SetPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
     if (const uint32_t result = MoveToStart(&place)) return result;
     return SeekTo(place);
   }
-  if (!HasFileIndex()) return type <= MP_POS_FRAME && position.number == 0 ? SeekTo(data_start_) : uint32_t{MP_E_ORDER};
+  if (!HasFileIndex()) {
+    const bool by_splitter = type == MP_POS_FRAME && IsReadBySplitter();  // which finds the frame itself
+    if (by_splitter) sought_frame_ = position.number;
+    return by_splitter || (type <= MP_POS_FRAME && position.number == 0) ? SeekTo(data_start_) : uint32_t{MP_E_ORDER};
+  }
   Index index;
   if (const uint32_t result = GetFileIndexByFP(&index)) return result;
   if (type > MP_POS_FRAME) return MP_E_PARAMETER;
