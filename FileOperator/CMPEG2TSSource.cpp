@@ -40,11 +40,13 @@ uint32_t CMPEG2TSSource::GetFileInfo() {
   end_time += MissedRounds<TransportFrames>(file_, {first_key_, first_time_}, last_part.value_or(INT64_MAX), end_time);
   video.end_time = static_cast<uint64_t>(end_time);
 
+  is_enciphered_ = frames.IsEnciphered();
   description_.TakeMediaHeader(header_, frames.HasAudio());
   return kFileOk;
 }
 
 std::unique_ptr<IFileDemux> CMPEG2TSSource::CreateDemux() {
+  if (is_enciphered_) return nullptr;
   return std::make_unique<CVekTSDemux>(file_, header_, first_time_);
 }
 

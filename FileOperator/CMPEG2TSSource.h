@@ -14,7 +14,8 @@ class CMPEG2TSSource final : public IFileOpSource {
   uint32_t GetFileInfo() override;
   bool SetFileIndex() override;
 
-  uint64_t first_key_ = 0;                        // its place in the file, with the tables in front of it
-  int64_t first_time_ = 0;                        // ms
+  uint64_t first_key_ = 0;  // its place in the file, with the tables in front of it
+  int64_t first_time_ = 0;  // ms
+  bool is_enciphered_ = false;
   std::atomic<uint64_t> counted_ = kNotNumbered;  // frames, once the index is there
 };

@@ -2,13 +2,10 @@
 
 #include <algorithm>
 
-#include "common/ByteReader.h"
-
 namespace {
 
 constexpr VekSize kSmallestPicture = {96, 64};
 constexpr int64_t kAudioInterval = 40;  // ms
-constexpr size_t kCountOffset = 16;     // of the number of blocks in a group header
 
 uint32_t TypeOf(const BLOCK_HEADER& block) {
   switch (block.type) {
@@ -91,23 +88,13 @@ bool CVekDefDemux::FillPacket(PACKET_INFO_EX* packet) {
 }
 
 bool CVekDefDemux::GetPiece(PACKET_INFO_EX* piece) {
-  while (NextGroup()) {
-    std::vector<uint8_t> copy(group_.data.begin(), group_.data.begin() + GROUP_HEADER::kSize);
-    uint32_t count = 0;
-    for (PACKET_INFO_EX packet; FillPacket(&packet);) {
-      if (packet.type == kPacketOther) continue;
-      if (count++ == 0) *piece = packet;
-      const size_t header = block_ == 1 ? GROUP_HEADER::kSize : 0;
-      copy.insert(copy.end(), packet.data + header, packet.data + packet.length);
-    }
-    if (count == 0) continue;
-    bytes_ = std::move(copy);
-    zelvo::ByteWriter out(bytes_);
-    out.Seek(kCountOffset);
-    out.U32Le(0x1000 + count);
-    piece->data = bytes_.data();
-    piece->length = static_cast<uint32_t>(bytes_.size());
-    return true;
-  }
-  return false;
+  do {
+    if (!NextGroup()) return false;
+  } while (!FillPacket(piece));
+  // A group with B pictures is shown from the first of them on.
+  if (PACKET_INFO_EX second; FillPacket(&second) && second.type == kPacketB) piece->time_stamp = second.time_stamp;
+  bytes_.assign(group_.data.begin(), group_.data.end());
+  piece->data = bytes_.data();
+  piece->length = static_cast<uint32_t>(bytes_.size());
+  return true;
 }

@@ -8,7 +8,7 @@ class CVekDefDemux final : public IFileDemux {
  public:
   CVekDefDemux(const zelvo::InputFile& file, Header& header);
   void MoveTo(uint64_t position, uint64_t time) override;
-  // Whole groups, without their blocks of other data.
+  // Whole groups.
   bool GetPiece(PACKET_INFO_EX* piece) override;
 
  private:

@@ -60,18 +60,24 @@ bool CVekTSDemux::Next(PACKET_INFO_EX* packet) {
     const bool has_begun = frame_.codec != kCodecNone;
     const bool is_followed = IsTransportVideo(codec) || IsSound(payload.stream_type);
     const bool begins = part.data[1] & kUnitStart && is_followed && !(has_begun && payload.pts == frame_.pts);
+    // Analysis data may stand in front of their picture.
+    const int64_t near = kTicksPerMs * MsPerFrame(static_cast<float>(frame_rate_)) / 2;
+    const bool is_ahead = !is_followed && !IsVideoCodec(codec) && static_cast<int32_t>(payload.pts - frame_.pts) > near;
+    if (is_ahead && has_begun) ahead_ = std::min(ahead_, part.position);
     if (payload.maker) device_time_ = payload.maker->program->maker.device.time;
     Frame ended;
+    uint64_t position = UINT64_MAX;
     if (begins) {
-      const uint64_t position = has_begun ? part.position : std::min(frame_.position, part.position);
+      position = std::min(has_begun ? ahead_ : frame_.position, part.position);
       ended = std::exchange(frame_, {.position = position, .codec = codec, .pts = payload.pts});
       if (payload.maker) frame_.described = DescriptionOf(*payload.maker);
     }
+    if (codec == frame_.codec) ahead_ = UINT64_MAX;
     if (codec == frame_.codec && IsTransportVideo(codec)) {
       const size_t room = kLargestFrame - frame_.video.size();
       frame_.video.insert(frame_.video.end(), payload.data, payload.data + std::min<size_t>(payload.length, room));
     }
-    if (ended.codec != kCodecNone && Finish(ended, part.position, packet)) return true;
+    if (ended.codec != kCodecNone && Finish(ended, position, packet)) return true;
   }
   const Frame last = std::exchange(frame_, {});
   return last.codec != kCodecNone && Finish(last, end_, packet);
@@ -125,7 +131,7 @@ bool CVekTSDemux::LookAt(const Frame& frame) {
 }
 
 bool CVekTSDemux::GetPiece(PACKET_INFO_EX* piece) {
-  if (!IFileDemux::GetPiece(piece)) return false;
+  if (!Next(piece)) return false;
   const bool has_tables = (bytes_[1] & 0x1F) == 0 && bytes_[2] == 0;
   if (std::exchange(tables_copied_, true) || has_tables) return true;
   bytes_.insert(bytes_.begin(), tables_.begin(), tables_.end());

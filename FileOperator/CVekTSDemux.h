@@ -32,6 +32,7 @@ class CVekTSDemux final : public IFileDemux {
   MpegPackets packets_;
   zelvo::StampClock clock_;
   Frame frame_;
+  uint64_t ahead_ = UINT64_MAX;  // where what belongs to the next one begins
   std::vector<uint8_t> tables_;
   bool tables_copied_ = false;
   uint64_t end_ = 0;  // of what was read

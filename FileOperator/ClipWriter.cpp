@@ -1,5 +1,8 @@
 #include "FileOperator/ClipWriter.h"
 
+#include <optional>
+#include <utility>
+
 bool ClipWriter::Open(const char* path) {
   file_ = std::fopen(path, "wb");
   return file_;
@@ -10,9 +13,9 @@ uint32_t ClipWriter::Close() {
   return has_failed_ ? kFileError : kFileOk;
 }
 
-void ClipWriter::Write(const PACKET_INFO_EX& packet) {
-  has_failed_ |= std::fwrite(packet.data, 1, packet.length, file_) != packet.length;
-  written_ += packet.length;
+void ClipWriter::Write(std::span<const uint8_t> data) {
+  has_failed_ |= std::fwrite(data.data(), 1, data.size(), file_) != data.size();
+  written_ += data.size();
 }
 
 uint32_t ClipWriter::Copy(IFileOpSource& source, const FILE_NODE& part, FrameRebase* rebase) {
@@ -20,15 +23,38 @@ uint32_t ClipWriter::Copy(IFileOpSource& source, const FILE_NODE& part, FrameReb
   if (!demux) return kFileNotSupported;
   const auto first_time = static_cast<uint32_t>(source.Info().video[0]->start_time);
   PACKET_INFO_EX piece = {};
+  const auto data = [&] { return std::span<const uint8_t>(piece.data, piece.length); };
   // One header for each file that is written.
-  if (written_ == 0 && demux->GetPacket(&piece)) Write(piece);
+  if (written_ == 0 && demux->GetPacket(&piece)) Write(data());
   demux->MoveTo(part.position, part.time);
-  while (!has_failed_ && demux->GetPiece(&piece)) {
-    const bool is_reference = piece.type == kPacketI || piece.type == kPacketP;
-    const auto time = static_cast<int32_t>(piece.time_stamp - first_time);
-    if (is_reference && time > 0 && static_cast<uint64_t>(time) > part.end) break;
+
+  // From the first picture that is shown behind the end on: B pictures that follow it may be shown in front of the end.
+  // Then the clip goes on up to that picture.
+  constexpr size_t kLargestTail = 32 << 20;
+  std::vector<uint8_t> tail;
+  std::optional<int64_t> tail_time;
+  FrameRebase before_tail;
+  bool needs_tail = false;
+  while (!has_failed_ && tail.size() < kLargestTail && demux->GetPiece(&piece)) {
+    if (piece.type != kPacketAudio) {
+      const int64_t time = static_cast<int32_t>(piece.time_stamp - first_time);
+      // A clock that is set back is no B picture's.
+      if (tail_time && (time > *tail_time || time < *tail_time - kMostReordered)) break;
+      const bool is_behind = time > 0 && static_cast<uint64_t>(time) > part.end;
+      if (is_behind && !tail_time) {
+        tail_time = time;
+        if (rebase) before_tail = *rebase;
+      } else if (!is_behind && tail_time && !std::exchange(needs_tail, true)) {
+        Write(std::exchange(tail, {}));
+      }
+    }
     if (rebase) rebase->ModifyFrameInfo(source.Info().system_format, &piece);
-    Write(piece);
+    if (tail_time && !needs_tail) {
+      tail.insert(tail.end(), piece.data, piece.data + piece.length);
+    } else {
+      Write(data());
+    }
   }
+  if (rebase && !tail.empty()) *rebase = before_tail;
   return has_failed_ || demux->HasLost() ? kFileError : kFileOk;
 }

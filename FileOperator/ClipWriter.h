@@ -31,7 +31,7 @@ class ClipWriter {
   uint64_t Written() const { return written_; }
 
  private:
-  void Write(const PACKET_INFO_EX& packet);
+  void Write(std::span<const uint8_t> data);
 
   std::FILE* file_ = nullptr;
   bool has_failed_ = false;

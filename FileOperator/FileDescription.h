@@ -9,15 +9,15 @@
 
 // What the functions of this room answer.
 enum FileResult : uint32_t {
-  kFileOk = 0,
-  kFileFailed = 0x80000000,  // not found, no more data, no index yet
-  kFileNotReady = 0x80000001,
-  kFileArgument = 0x80000002,
-  kFileError = 0x80000003,
-  kFileNoMemory = 0x80000004,
-  kFileNoRoom = 0x80000005,
-  kFileNotSupported = 0x80000006,
-  kFileNoHandle = 0x80000007,
+  kFileOk = FILEOP_OK,
+  kFileFailed = FILEOP_E_FAILED,
+  kFileNotReady = FILEOP_E_NOT_READY,
+  kFileArgument = FILEOP_E_ARGUMENT,
+  kFileError = FILEOP_E_FILE,
+  kFileNoMemory = FILEOP_E_NO_MEMORY,
+  kFileNoRoom = FILEOP_E_NO_ROOM,
+  kFileNotSupported = FILEOP_E_NOT_SUPPORTED,
+  kFileNoHandle = FILEOP_E_HANDLE,
 };
 
 // A frame number that the stream doesn't carry.

@@ -49,6 +49,18 @@ void ShiftClock(std::span<uint8_t> pack, int64_t offset, int64_t expected) {
   out.U16Be(static_cast<uint16_t>(result));
 }
 
+// Of a group of the own format: other data have no numbers.
+uint32_t CountFrames(std::span<const uint8_t> group, uint32_t blocks) {
+  uint32_t count = 0;
+  group = group.subspan(GROUP_HEADER::kSize);
+  for (BLOCK_HEADER block; blocks > 0 && group.size() >= BLOCK_HEADER::kSize; --blocks) {
+    ReadBlockHeader(group, &block);
+    if (block.type <= kVekVideoB) ++count;
+    group = group.subspan(std::min(group.size(), size_t{BLOCK_HEADER::kSize} + block.length));
+  }
+  return count;
+}
+
 double RateOf(const PACKET_INFO_EX& piece) {
   return piece.frame_rate > 0 ? piece.frame_rate : 25;
 }
@@ -77,9 +89,9 @@ void FrameRebase::ModifyVekFrameInfo(PACKET_INFO_EX* piece) {
   Track& track = is_video ? video_ : audio_;
   const int64_t number = track.number.Take(group.number);
   const int64_t time = std::max<int64_t>(Time(track, group.time), 0);
-  track.number.next = number + group.block_count;
-  track.time.next = time + (is_video ? static_cast<int64_t>(group.block_count * (kUnits / RateOf(*piece)))
-                                     : kAudioBlock * group.block_count);
+  const uint32_t count = CountFrames(bytes, group.block_count);
+  track.number.next = number + count;
+  track.time.next = time + (is_video ? static_cast<int64_t>(count * (kUnits / RateOf(*piece))) : kAudioBlock * count);
   zelvo::ByteWriter out(bytes);
   out.Seek(4);
   out.U32Le(static_cast<uint32_t>(number + 0x1000));
@@ -109,7 +121,10 @@ void FrameRebase::ModifyMPEG2PSFrameInfo(PACKET_INFO_EX* piece) {
   const Count& time = video_.time.known ? video_.time : audio_.time;
   if (!time.known) return;
   for (const auto pack : packs) ShiftClock(pack, time.offset, time.next);
-  for (const auto stamp : others) WriteStamp(std::max<int64_t>(Unwrap(ReadStamp(stamp) - time.offset, time.next), 0), stamp);
+  for (const auto stamp : others) {
+    const int64_t moved = Unwrap(ReadStamp(stamp) - time.offset, time.next);
+    WriteStamp(std::max<int64_t>(moved, 0), stamp);
+  }
 }
 
 // Recorders count their packs.

@@ -8,13 +8,6 @@ bool IFileDemux::GetPacket(PACKET_INFO_EX* packet) {
   return true;
 }
 
-bool IFileDemux::GetPiece(PACKET_INFO_EX* piece) {
-  while (Next(piece)) {
-    if (piece->type != kPacketOther) return true;
-  }
-  return false;
-}
-
 bool IFileDemux::Load(uint64_t begin, uint64_t end, PACKET_INFO_EX* packet) {
   constexpr uint64_t kLargest = 4 << 20;
   const bool fits = end - begin <= kLargest;

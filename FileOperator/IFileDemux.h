@@ -27,8 +27,8 @@ class IFileDemux {
 
   // The media header first. False behind the last packet.
   bool GetPacket(PACKET_INFO_EX* packet);
-  // What a copy of the file takes next, filled in as a packet: pictures and sound.
-  virtual bool GetPiece(PACKET_INFO_EX* piece);
+  // What a copy of the file takes next, filled in as a packet: a picture or sound, with the data that go with it.
+  virtual bool GetPiece(PACKET_INFO_EX* piece) = 0;
   // Goes on with the key frame there. time: its own, in ms since the file's first one.
   virtual void MoveTo(uint64_t position, uint64_t time) = 0;
 

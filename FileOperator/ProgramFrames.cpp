@@ -33,6 +33,7 @@ void ProgramFrames::MoveTo(uint64_t position) {
   gathered_.clear();
   video_.Jump();
   in_unit_ = has_pending_ = false;
+  record_.reset();
 }
 
 bool ProgramFrames::Next(Frame* frame) {
@@ -44,6 +45,7 @@ bool ProgramFrames::Next(Frame* frame) {
     }
     EndOther();
     if (MainVideo::Frame found; video_.Last(&found)) FinishFound(found);
+    EndRecord();
     if (std::exchange(has_pending_, false)) Finish(pending_);
     if (ready_.empty()) return false;
   }
@@ -52,14 +54,24 @@ bool ProgramFrames::Next(Frame* frame) {
   return true;
 }
 
+// Nothing else is in its unit.
+void ProgramFrames::EndRecord() {
+  if (!record_) return;
+  if (std::exchange(has_pending_, false)) Finish(pending_);
+  Finish(*std::exchange(record_, {}));
+  in_unit_ = false;
+}
+
 void ProgramFrames::TakePacket(const MpegPackets::Packet& packet) {
+  const uint8_t id = packet.data.size() > 3 ? packet.data[3] : uint8_t{0};
+  if (id == kPack || IsAudioPacket(id)) EndRecord();
   if (!in_unit_) {
     in_unit_ = true;
     unit_ = {};
     unit_.position = packet.position;
     unit_.type = kP;
+    has_head_ = id == kPack || id == kMap;
   }
-  const uint8_t id = packet.data.size() > 3 ? packet.data[3] : uint8_t{0};
   if (id == kPack) {
     unit_.type = kP;
     if (packet.data.size() == kNumberedPack) frame_number_ = zelvo::ByteReader(packet.data.subspan(16)).U32Be();
@@ -98,12 +110,19 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
     }
     unit_.b_count = maker.stream->extra_pictures;
     unit_.interval = static_cast<uint32_t>(1000 * kTicksPerMs / std::max(maker.stream->frame_rate, 0.01f));
-  } else if ((use_ == kIndex || joins_others_) && !IsAudioPacket(payload.stream_id)) {
-    return;  // analysis data may stand between a map and its key frame
+  } else if (IsAudioPacket(payload.stream_id)) {
+    unit_.type = kAudio;
+    audio_ = *maker.stream;
   } else {
-    unit_.type = IsAudioPacket(payload.stream_id) ? kAudio : kPrivate;
-    if (unit_.type == kAudio) audio_ = *maker.stream;
+    // Analysis data may stand between a pack or map and its picture.
+    if (use_ == kIndex) return;
+    record_ = unit_;
+    record_->type = kPrivate;
+    record_->device_time = time_;
+    if (!has_head_ && maker.frame_end) EndRecord();
+    return;
   }
+  record_.reset();
   if (unit_.type == kI) {
     time_ = maker.program->maker.device.time;
     last_time_ = unit_.time;

@@ -19,8 +19,6 @@ class ProgramFrames {
   explicit ProgramFrames(const zelvo::InputFile& file, uint64_t begin = 0, Use use = kIndex)
       : use_(use), packets_(file, kMpeg2ProgramStream, begin) {}
 
-  // Analysis data then come with the frame that follows them.
-  void JoinOthers() { joins_others_ = true; }
   enum Type { kB, kP, kSmartP, kI, kAudio, kPrivate };
   struct Frame {
     uint64_t position = 0;  // of its first packet, the pack header and the map included
@@ -71,11 +69,11 @@ class ProgramFrames {
   void FinishVideo(Frame frame, uint32_t codec, std::span<const uint8_t> data);
   void FinishFound(const MainVideo::Frame& found);
   void Finish(const Frame& frame) { ready_.push_back(frame); }
+  void EndRecord();
 
   bool IsSplit(uint32_t codec) const;
 
   const Use use_;
-  bool joins_others_ = false;
   MpegPackets packets_;
   zelvo::StampClock clock_;
   std::deque<Frame> ready_;
@@ -88,6 +86,8 @@ class ProgramFrames {
 
   bool in_unit_ = false;
   Frame unit_;                   // what the packets since the end of the last unit tell
+  bool has_head_ = false;        // it begins with a pack or map
+  std::optional<Frame> record_;  // the unit, when so far it has nothing but analysis data
   uint32_t frame_number_ = 0;    // of the last pack header
   uint32_t counted_ = 0;         // frames of streams without numbers
   MEDIA_SYSTEM_TIME time_ = {};  // of the device, carried on from key frame to key frame

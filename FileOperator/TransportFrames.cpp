@@ -37,7 +37,11 @@ bool TransportFrames::ReadVideo() {
       has_audio_ |= codec != kCodecNone && !IsVideoCodec(codec);
       continue;
     }
-    if (packet.payload->maker) device_time_ = packet.payload->maker->program->maker.device.time;
+    if (const MPEG2_MAKER_PART* const maker = packet.payload->maker) {
+      device_time_ = maker->program->maker.device.time;
+      // MPEG-2 stays clear, whatever its packets say.
+      is_enciphered_ |= maker->scrambling && codec != kCodecMpeg2;
+    }
     video_.Take(*packet.payload, {std::min(begin, packet.position), packet.End()});
     return true;
   }

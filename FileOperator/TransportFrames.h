@@ -31,6 +31,8 @@ class TransportFrames {
   void MoveTo(uint64_t position, int64_t ms);
 
   bool HasAudio() const { return has_audio_; }
+  // What looks like a frame may be none then.
+  bool IsEnciphered() const { return is_enciphered_; }
   // Of the first tables when they lie in front of the frame, or that frame's own.
   uint64_t TablesPosition(const Frame& frame) const { return std::min(tables_, frame.position); }
 
@@ -48,4 +50,5 @@ class TransportFrames {
   MEDIA_SYSTEM_TIME time_before_ = {};
   uint64_t tables_ = UINT64_MAX;
   bool has_audio_ = false;
+  bool is_enciphered_ = false;
 };

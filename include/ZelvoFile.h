@@ -9,6 +9,17 @@
 extern "C" {
 #endif
 
+/* Result codes of the FILEOP_ functions. */
+#define FILEOP_OK 0u
+#define FILEOP_E_FAILED 0x80000000u    /* not found, no more data, no index yet, or no recording */
+#define FILEOP_E_NOT_READY 0x80000001u /* nothing is analysed or waits to be merged, or files are being merged */
+#define FILEOP_E_ARGUMENT 0x80000002u
+#define FILEOP_E_FILE 0x80000003u /* can't be opened, read or written */
+#define FILEOP_E_NO_MEMORY 0x80000004u
+#define FILEOP_E_NO_ROOM 0x80000005u       /* 100 files wait already */
+#define FILEOP_E_NOT_SUPPORTED 0x80000006u /* for such a file, or with those that wait */
+#define FILEOP_E_HANDLE 0x80000007u
+
 /* What inspection recognised. */
 typedef struct MULTIMEDIA_INFO {
   uint8_t reserved[2];
@@ -128,14 +139,18 @@ ZELVO_API unsigned int FILEOP_GetProgress(void* handle, int type, float* percent
 ZELVO_API unsigned int FILEOP_GetFrameNum(void* handle, uint32_t* first_low, uint32_t* first_high, uint32_t* last_low,
                                           uint32_t* last_high);
 /* The media header first, then the file's packets in their order; 0x80000000 behind the last. FILEOP_GetFilePosBy
- * makes it go on with the key frame that it found. Not for MP4 and AVI, as all of the following. */
+ * makes it go on with the key frame that it found. Not for MP4, AVI and enciphered transport streams, as all of the
+ * following. */
 ZELVO_API unsigned int FILEOP_GetPacket(void* handle, PACKET_INFO_EX* packet);
-/* Writes a part of a recording, from the key frame at or before its start on. */
+/* Writes a part of a recording, from the key frame at or before its start on. Where a picture behind its end is needed
+ * for those in front of it, the part goes on up to that one. */
 ZELVO_API unsigned int FILEOP_GetClip(void* handle, const char* source, const CLIP_INFO* clip, const char* output);
 /* Up to 100 files of one kind wait to be merged, whole (clip is null) or a part of them. */
 ZELVO_API unsigned int FILEOP_AddToFilePool(void* handle, const char* path, const CLIP_INFO* clip);
 ZELVO_API unsigned int FILEOP_ClearFilePool(void* handle);
-/* Joins the waiting files on a thread of its own, which needs a callback of type 2 to tell that it is done. */
+/* Joins the waiting files on a thread of its own, which needs a callback of type 2 to tell that it is done. Numbers and
+ * times go on from file to file, but not in transport streams: these stay as they are, so that what they are joined to
+ * plays through, but tells the length of one and refuses most seeks. */
 ZELVO_API unsigned int FILEOP_MergeFiles(void* handle, const char* output);
 /* Ends merging behind the file that is being copied. */
 ZELVO_API unsigned int FILEOP_Stop(void* handle);

@@ -26,6 +26,7 @@ struct TrackReader {
   uint32_t read_stsd_box(Bytes payload);
   uint32_t read_stsz_box(Bytes payload);
   uint32_t read_stss_box(Bytes payload);
+  uint32_t read_ctts_box(Bytes payload);
   uint32_t ReadTable(Bytes payload, uint32_t words, Table* table);
 };
 
@@ -79,9 +80,7 @@ uint32_t TrackReader::read_stbl_box(Bytes rest) {
         result = ReadTable(box.payload, 2, &track->durations);
         break;
       case FourCC("ctts"):
-        if (ByteReader in(box.payload); in.Skip(4), in.U32Be() == 0 && in.Ok()) break;
-        result = ReadTable(box.payload, 2, &track->compositions);
-        movie->has_compositions = true;
+        result = read_ctts_box(box.payload);
         break;
       case FourCC("stss"):
         result = read_stss_box(box.payload);
@@ -149,7 +148,7 @@ uint32_t TrackReader::read_stsz_box(Bytes payload) {
   return in.Ok() ? kIsoOk : kIsoParameter;
 }
 
-// A list that was cut short still tells the key frames that it holds.
+// A list that was cut short still tells the key frames that it holds. An empty one is that of a muxer to which all are.
 uint32_t TrackReader::read_stss_box(Bytes payload) {
   ByteReader in(payload);
   in.Skip(4);
@@ -158,6 +157,15 @@ uint32_t TrackReader::read_stss_box(Bytes payload) {
   track->keys = Table(in.Rest(), count, 1);
   track->lists_keys = count > 0;
   return kIsoOk;
+}
+
+uint32_t TrackReader::read_ctts_box(Bytes payload) {
+  ByteReader in(payload);
+  in.Skip(4);
+  const bool is_empty = in.U32Be() == 0 && in.Ok();
+  if (is_empty) return kIsoOk;
+  movie->has_compositions = true;
+  return ReadTable(payload, 2, &track->compositions);
 }
 
 uint32_t TrackReader::ReadTable(Bytes payload, uint32_t words, Table* table) {

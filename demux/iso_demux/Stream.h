@@ -63,6 +63,7 @@ struct Stream {
   std::span<uint8_t> fragment_data;  // what has been gathered of it
   uint64_t fragment_left = 0;        // bytes that its samples may still have: runs can name the same data
   uint64_t offset = 0;               // in the file, of the next byte of the input
+  uint64_t next_box = 0;             // in the file, while the "moov" box is looked for
   uint32_t movie_size = 0;
   uint32_t video_end = 0;  // ms
   uint32_t gathered = 0;   // of what is being gathered, and its size
@@ -92,6 +93,8 @@ class Input {
 
   // Moves to the next box of one of the types. False when the input has none; the bytes that may begin one stay.
   bool find_key_box(std::initializer_list<uint32_t> types);
+  // Moves to the "moov" box at the top of the file: what others hold may look like one.
+  bool find_movie();
   // Appends to what has been gathered in the area; false while some of the wanted bytes are missing.
   bool get_index_data(std::span<uint8_t> area);
 

@@ -22,6 +22,21 @@ bool Input::find_key_box(std::initializer_list<uint32_t> types) {
   return false;
 }
 
+bool Input::find_movie() {
+  for (;;) {
+    if (stream_.offset < stream_.next_box) Take(stream_.next_box - stream_.offset);
+    if (stream_.offset < stream_.next_box) return false;
+    ByteReader in(data_);
+    uint64_t size = in.U32Be();
+    const uint32_t type = in.U32Be();
+    if (in.Ok() && type == FourCC("moov")) return true;
+    if (size == 1) size = in.U64Be();
+    if (!in.Ok()) return false;
+    const bool is_last = size < Box::kHeader || size > UINT64_MAX - stream_.offset;
+    stream_.next_box = is_last ? UINT64_MAX : stream_.offset + size;
+  }
+}
+
 bool Input::get_index_data(std::span<uint8_t> area) {
   const auto taken = Take(stream_.wanted - stream_.gathered);
   std::copy(taken.begin(), taken.end(), area.begin() + stream_.gathered);
@@ -37,21 +52,24 @@ uint32_t parse_init_index(Context& context, Input& input) {
   Stream& stream = context.stream;
   if (stream.phase == Phase::kFindStart) {
     // Behind a restart the movie may go on with any of its fragments.
-    const uint32_t fragment = context.movie.may_have_fragments ? FourCC("moof") : FourCC("moov");
-    if (!input.find_key_box({FourCC("ftyp"), FourCC("moov"), fragment})) return kIsoMoreInput;
+    const bool is_found = context.movie.may_have_fragments
+                              ? input.find_key_box({FourCC("ftyp"), FourCC("moov"), FourCC("moof")})
+                              : input.find_key_box({FourCC("ftyp"), FourCC("moov"), FourCC("wide"), FourCC("free"),
+                                                    FourCC("skip"), FourCC("pnot")});
+    if (!is_found) return kIsoMoreInput;
     if (ByteReader(input.Data().subspan(4)).U32Be() == FourCC("moof")) {
       stream.phase = Phase::kFindFragment;
       return kIsoOk;
     }
     // Offsets count from the file's first box; a media header may lie in front of it.
-    stream.offset = 0;
+    stream.offset = stream.next_box = 0;
     stream.phase = Phase::kFindMovie;
   }
   if (stream.phase == Phase::kFindMovie) {
-    if (!input.find_key_box({FourCC("moov")})) return kIsoMoreInput;
+    if (!input.find_movie()) return kIsoMoreInput;
     const uint32_t size = ByteReader(input.Data()).U32Be();
     if (size < Box::kHeader || size > stream.index_area.size()) {
-      input.Take(Box::kHeader);
+      stream.next_box = stream.offset + std::max(size, uint32_t{Box::kHeader});
       return kIsoBadSize;
     }
     stream.movie_size = stream.wanted = size;

@@ -51,6 +51,19 @@ inline ByteString RecorderPicture(const writers::ElementaryFrame& picture, uint3
       picture, index, start,
       writers::WriteProgramMap(writers::DeviceDescriptors(info), {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}}));
 }
+// Analysis data that name their picture.
+enum class Records { kInFront, kBehind, kInPacksBehind };
+template <Records where>
+ByteString RecorderPictureAndRecord(const writers::ElementaryFrame& picture, uint32_t index, Start start) {
+  const uint64_t pts = start.time + uint64_t{index} * 3600;
+  const ByteString record = writers::WritePes(0xBD, ByteString().Big(index, 4), {.pts = pts, .frame_end = true});
+  ByteString out = RecorderPicture(picture, index, start);
+  if (where == Records::kInPacksBehind) out.Add(writers::WritePack(pts, start.number + index));
+  // The packet of the picture is the last one.
+  const size_t at = where == Records::kInFront ? out.size() - 6 - 9 - picture.data.size() : out.size();
+  out.insert(out.begin() + static_cast<ptrdiff_t>(at), record.begin(), record.end());
+  return out;
+}
 // Each unit in a packet of its own.
 inline ByteString RecorderUnits(const writers::ElementaryFrame& picture, uint32_t index, Start start) {
   const std::span<const uint8_t> data(picture.data);

@@ -1,5 +1,6 @@
 // Packets, clips and merged files.
 #include <filesystem>
+#include <set>
 
 #include "tests/file_operator/Analysis.h"
 #include "tests/file_operator/Recordings.h"
@@ -10,17 +11,23 @@ struct Format {
   const char* name;
   WritePicture write;
   ByteString header;
-  WritePicture copy;  // what copies keep of a picture's part of the file
   Start start;
   uint64_t last_time;  // of a merged file of 24 pictures, the one behind them
   uint64_t key_time;   // of the second key frame since the first
+  long behind = 0;     // bytes behind a picture that the index counts to the next one
 };
 
 std::vector<Format> Formats() {
-  return {{"own format", OwnPictureAndData, OwnHeader(), OwnPicture, {500, 6400}, 60, 20},
-          {"program stream", RecorderPicture, {}, RecorderPicture, {100, 900000}, 86400, 28800},
-          {"clock that starts over", RecorderPicture, {}, RecorderPicture, {100, (1ull << 33) - 36000}, 86400, 28800},
-          {"other program stream", OtherPicture, {}, OtherPicture, {100, 900000}, 86400, 28800}};
+  constexpr WritePicture kInFront = RecorderPictureAndRecord<Records::kInFront>,
+                         kBehind = RecorderPictureAndRecord<Records::kBehind>,
+                         kInPacks = RecorderPictureAndRecord<Records::kInPacksBehind>;
+  return {{"own format", OwnPictureAndData, OwnHeader(), {500, 6400}, 60, 20},
+          {"program stream", RecorderPicture, {}, {100, 900000}, 86400, 28800},
+          {"records in front", kInFront, {}, {100, 900000}, 86400, 28800},
+          {"records behind", kBehind, {}, {100, 900000}, 86400, 28800, 19},
+          {"records in packs", kInPacks, {}, {100, 900000}, 86400, 28800, 39},
+          {"clock that starts over", RecorderPicture, {}, {100, (1ull << 33) - 36000}, 86400, 28800},
+          {"other program stream", OtherPicture, {}, {100, 900000}, 86400, 28800}};
 }
 
 ByteString WithoutHeader(const char* path) {
@@ -114,14 +121,15 @@ TEST(Packets, GoOnWhereAKeyFrameWasFound) {
     ASSERT_EQ(FILEOP_GetFilePosBy(analysis.Handle(), 1, nullptr, 0, 0, 0, 650, &key), 0u);
     ASSERT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0u);
     EXPECT_EQ(packet.type, 0x1000u);
-    EXPECT_TRUE(std::equal(packet.data, packet.data + packet.length, bytes.begin() + long(key.file_position)));
+    EXPECT_TRUE(
+        std::equal(packet.data, packet.data + packet.length, bytes.begin() + long(key.file_position) + format.behind));
     EXPECT_NEAR(packet.time_stamp - analysis.Info().video[0]->start_time, 640, 16);
     EXPECT_EQ(packet.width, 176);
     EXPECT_EQ(packet.frame_rate, 25);
     int left = 0;
     for (; FILEOP_GetPacket(analysis.Handle(), &packet) == 0; ++left) {
     }
-    EXPECT_EQ(left, format.header.empty() ? 7 : 15);  // there, other data follow each picture
+    EXPECT_EQ(left, format.header.empty() && !format.behind ? 7 : 15);  // other data follow each picture
   }
 }
 
@@ -138,10 +146,52 @@ TEST(Clips, HoldTheirTime) {
       SCOPED_TRACE(testing::Message() << format.name << " from " << c.clip.start);
       const TemporaryFile output((ByteString()));
       EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &c.clip, output.Path()), 0u);
-      EXPECT_TRUE(WithoutHeader(output.Path()) == Record(format.copy, format.start, c.first, c.last));
+      EXPECT_TRUE(WithoutHeader(output.Path()) == Record(format.write, format.start, c.first, c.last));
       Analysis again(output.Path());
       ASSERT_EQ(again.Result(), 0u);
       EXPECT_EQ(again.Index().size(), (c.last + 7) / 8 - c.first / 8);
+    }
+  }
+}
+
+// Times of a file's pictures, ms since the first.
+std::vector<uint32_t> TimesOf(const char* path) {
+  Analysis analysis(path);
+  std::vector<uint32_t> times;
+  for (PACKET_INFO_EX packet{}; FILEOP_GetPacket(analysis.Handle(), &packet) == 0;) {
+    if (packet.type & 0x1000 && packet.type < 0x2000) times.push_back(packet.time_stamp);
+  }
+  std::ranges::sort(times);
+  return times;
+}
+
+// B pictures come behind one that is shown later, in the own format in its group.
+TEST(Clips, HoldEveryPictureThatIsShownBeforeTheirEnd) {
+  const auto pictures = writers::ReadElementaryStream(kData + "player/reordered.264");
+  ByteString own = OwnHeader().Add(
+      writers::WriteOwnGroup({.number = 0, .time = 0, .type = 0x1001, .blocks = {{0x1003, pictures[0].data}}}));
+  for (uint32_t i = 1; i < 49; i += 3) {
+    const ByteString data = ByteString().Fill(0x77, 500);
+    own.Add(writers::WriteOwnGroup({.number = i,
+                                    .time = i * 64 / 25,
+                                    .type = 0x1003,
+                                    .blocks = {{0x1004, data}, {0x1005, data}, {0x1005, data}}}));
+  }
+  std::set<size_t> starts = {0};
+  for (const auto& picture : pictures) starts.insert(*starts.rbegin() + picture.data.size());
+  const auto begins = [&](size_t offset) { return starts.contains(offset); };
+  for (const ByteString& recording :
+       {own, writers::WriteLoosely(2, 0x100, pictures, begins), writers::WriteLoosely(3, 0x100, pictures, begins)}) {
+    const TemporaryFile source(recording), output((ByteString()));
+    const std::vector<uint32_t> all = TimesOf(source.Path());
+    ASSERT_GE(all.size(), 49u);
+    for (uint32_t last = 0; last < 12; ++last) {
+      const CLIP_INFO clip{0, all[last] - all[0]};
+      ASSERT_EQ(FILEOP_GetClip(Operator(), source.Path(), &clip, output.Path()), 0u);
+      const std::vector<uint32_t> times = TimesOf(output.Path());
+      ASSERT_GT(times.size(), last);
+      EXPECT_LE(times.size(), last + 5);  // those of one group more
+      EXPECT_TRUE(std::ranges::equal(times, std::span(all).first(times.size()))) << "up to " << last;
     }
   }
 }
@@ -188,6 +238,29 @@ TEST(Clips, OfTransportStreamsPlay) {
   }
 }
 
+TEST(Clips, OfTransportStreamsEndWithTheDataOfTheirLastPicture) {
+  for (const bool data_first : {true, false}) {
+    const writers::MakerInfo info;
+    writers::TransportStreamWriter writer(
+        writers::DeviceDescriptors(info),
+        {{0x1B, 0xE0, 0x101, writers::VideoDescriptor(info)}, {0xBD, 0xBD, 0x102, {}}});
+    std::vector<long> ends;
+    for (const auto& picture : writers::ReadElementaryStream(kData + "demux/h264.264")) {
+      const uint64_t pts = 90000 + ends.size() * 3600;
+      const ByteString data = writers::WritePes(0xBD, ByteString(4), {.pts = pts});
+      if (data_first) writer.Pes(0x102, data);
+      writer.Pes(0x101, writers::WritePes(0xE0, picture.data, {.pts = pts}));
+      if (!data_first) writer.Pes(0x102, data);
+      ends.push_back(std::ssize(writer.Bytes()));
+    }
+    const TemporaryFile source(writer.Bytes()), output((ByteString()));
+    const CLIP_INFO clip{0, 400};
+    ASSERT_EQ(FILEOP_GetClip(Operator(), source.Path(), &clip, output.Path()), 0u);
+    const auto begin = writer.Bytes().begin();
+    EXPECT_TRUE(WithoutHeader(output.Path()) == ByteString(begin, begin + ends[10])) << data_first;
+  }
+}
+
 // Picture 42 refers to key frame 30, and could begin a group.
 TEST(Clips, OfSmartCodingBeginWithTheirKeyFrame) {
   writers::MakerInfo info;
@@ -224,7 +297,8 @@ TEST(Merging, GoesOnWithNumbersAndTimes) {
     EXPECT_EQ(FILEOP_GetProgress(merger, 2, &progress), 0u);
     EXPECT_EQ(progress, 100);
     const uint64_t second = format.last_time - format.key_time;
-    EXPECT_TRUE(WithoutHeader(output.Path()) == Record(format.copy, {0, 0}).Add(Record(format.copy, {16, second}, 8)));
+    EXPECT_TRUE(WithoutHeader(output.Path()) ==
+                Record(format.write, {0, 0}).Add(Record(format.write, {16, second}, 8)));
     Analysis again(output.Path());
     EXPECT_EQ(again.Index().size(), 5u);
     EXPECT_EQ(again.Revised(), 0);
@@ -233,7 +307,7 @@ TEST(Merging, GoesOnWithNumbersAndTimes) {
     const Start third{40, 2 * format.last_time - format.key_time};
     EXPECT_EQ(FILEOP_AddToFilePool(merger, source.Path(), nullptr), 0u);
     EXPECT_TRUE(merger.Merge(output.Path()));
-    EXPECT_TRUE(WithoutHeader(output.Path()) == Record(format.copy, third));
+    EXPECT_TRUE(WithoutHeader(output.Path()) == Record(format.write, third));
   }
 }
 
@@ -261,6 +335,24 @@ TEST(Merging, KeepsSoundInStep) {
   }
   EXPECT_EQ(pictures, 48u);
   EXPECT_EQ(sounds, 48u);
+}
+
+// Where the pictures of a transport stream are enciphered, nobody can tell them apart; MPEG-2 is only marked so.
+TEST(Clips, OfEncipheredTransportStreamsAreRefused) {
+  for (const auto& [name, codec, result] :
+       {std::tuple("demux/h264.264", uint16_t{0x100}, 0x80000006u), std::tuple("clips/plain.m2v", uint16_t{2}, 0u)}) {
+    const writers::MakerInfo info;
+    writers::TransportStreamWriter writer(writers::DeviceDescriptors(info), {{writers::StreamTypeOf(codec), 0xE0, 0x101,
+                                                                              writers::VideoDescriptor(info)}});
+    uint64_t pts = 90000;
+    for (const auto& picture : writers::ReadElementaryStream(kData + name)) {
+      writer.Pes(0x101, writers::WritePes(0xE0, picture.data, {.pts = pts += 3600, .scrambling = 2}));
+    }
+    const TemporaryFile source(writer.Bytes()), output((ByteString()));
+    const CLIP_INFO clip{0, 999};
+    EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &clip, output.Path()), result) << name;
+    EXPECT_EQ(FILEOP_AddToFilePool(Operator(), source.Path(), nullptr), result) << name;
+  }
 }
 
 // Nothing that goes wrong may cost a recording, or pass for success.

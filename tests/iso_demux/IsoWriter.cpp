@@ -39,8 +39,8 @@ ByteString TrackBox(const IsoTrack& track, const ByteString& offsets, bool huge)
   for (uint32_t delay : track.delays) delays.Big(1, 4).Big(delay, 4);
   ByteString tables = Table("stsd", 1, track.entry);
   tables.Add(Table("stts", count, durations));
-  if (!track.keys.empty()) tables.Add(Table("stss", track.keys.size(), keys));
-  if (!track.delays.empty()) tables.Add(Table("ctts", track.delays.size(), delays));
+  if (!track.keys.empty() || track.empty_lists) tables.Add(Table("stss", track.keys.size(), keys));
+  if (!track.delays.empty() || track.empty_lists) tables.Add(Table("ctts", track.delays.size(), delays));
   tables.Add(Table("stsc", 1, ByteString().Big(1, 4).Big(count / chunks, 4).Big(1, 4)));
   tables.Add(Box("stsz", ByteString().Fill(0, 8).Big(count, 4).Add(sizes)));
   tables.Add(Table(huge ? "co64" : "stco", chunks, offsets));
@@ -49,8 +49,7 @@ ByteString TrackBox(const IsoTrack& track, const ByteString& offsets, bool huge)
 
 }  // namespace
 
-ByteString IsoFile(const std::vector<IsoTrack>& tracks, bool index_first) {
-  const ByteString type = Box("ftyp", {'i', 's', 'o', 'm'});
+ByteString IsoFile(const std::vector<IsoTrack>& tracks, bool index_first, const ByteString& first_boxes) {
   const auto movie = [&](const std::vector<ByteString>& offsets) {
     ByteString boxes = Box("mvhd", ByteString().Fill(0, 100));
     for (size_t t = 0; t < tracks.size(); ++t) boxes.Add(TrackBox(tracks[t], offsets[t], false));
@@ -58,7 +57,7 @@ ByteString IsoFile(const std::vector<IsoTrack>& tracks, bool index_first) {
   };
   std::vector<ByteString> offsets;
   for (const IsoTrack& track : tracks) offsets.push_back(ByteString().Fill(0, 4 * track.samples.size()));
-  const size_t start = type.size() + (index_first ? movie(offsets).size() : 0) + 8;
+  const size_t start = first_boxes.size() + (index_first ? movie(offsets).size() : 0) + 8;
   offsets.assign(tracks.size(), {});
   ByteString data;
   bool more = true;
@@ -71,7 +70,7 @@ ByteString IsoFile(const std::vector<IsoTrack>& tracks, bool index_first) {
     }
   }
   const ByteString media = Box("mdat", data);
-  ByteString file = type;
+  ByteString file = first_boxes;
   return index_first ? file.Add(movie(offsets)).Add(media) : file.Add(media).Add(movie(offsets));
 }
 

@@ -195,6 +195,32 @@ TEST(Open, PaddingMayStandInFrontOfTheTracks) {
   EXPECT_TRUE(IsoDemuxer(file.Path()).Read());
 }
 
+// Some muxers write a list of key frames or of delays with nothing in it, for sound as well.
+TEST(Open, EmptyListsAreAsGoodAsNone) {
+  std::vector<IsoTrack> tracks = {
+      {.samples = {Sample({kKeyPicture}), Sample({kPicture})}, .keys = {}},
+      {.handler = "soun", .entry = Box("alaw", ByteString().Fill(0, 28)), .samples = {{1}, {2}}, .keys = {}}};
+  const Frames read = ReadFrames(tracks), pushed = PushFrames(tracks);
+  ASSERT_EQ(read.size(), 3u);  // up to the last picture
+  ASSERT_EQ(pushed.size(), 4u);
+  for (IsoTrack& track : tracks) track.empty_lists = true;
+  EXPECT_EQ(ReadFrames(tracks), read);
+  EXPECT_EQ(PushFrames(tracks), pushed);
+}
+
+// Recorders that fear for their power keep an old index in what counts as free room.
+TEST(Stream, IsReadFromBoxToBox) {
+  const IsoTrack track{.samples = {Sample({kKeyPicture}), Sample({kPicture}), Sample({kPicture})}};
+  const ByteString type = Box("ftyp", {'i', 's', 'o', 'm'});
+  const ByteString old = Box("free", IsoFile({{.samples = {Sample({kKeyPicture})}}}, true));
+  const Frames expected = ReadFrames({track});
+  for (const ByteString& first : {ByteString(type).Add(old), old, ByteString(), Box("wide", {})}) {
+    for (const size_t piece : {size_t{7}, SIZE_MAX}) {
+      EXPECT_EQ(Data(IsoDemuxer().Push(IsoFile({track}, true, first), piece)), expected) << first.size();
+    }
+  }
+}
+
 // What a file says about its codec may be cut, lie about its length or stand nowhere.
 TEST(Descriptions, ThatCannotBeUsedFailTheirFrames) {
   const auto h264 = [](const ByteString& sets) { return IsoTrack::VideoEntry("avc1", Box("avcC", sets)); };

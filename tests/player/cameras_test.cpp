@@ -1,5 +1,6 @@
 // What cameras send beside plain video: enciphered and smart-coded pictures, analysis data, a second stream.
 #include <ZelvoAnalysis.h>
+#include <ZelvoFile.h>
 #include <ZelvoPlayer.h>
 #include <gtest/gtest.h>
 
@@ -91,9 +92,11 @@ class Viewer {
   };
 
   enum Index { kBuilt, kKept, kMissing };  // of a file; one that was kept is handed in
-  Viewer(const std::string& video, Camera camera, Way way, Index with = kBuilt)
+  // change: what is made of the camera's file before it is opened.
+  Viewer(const std::string& video, Camera camera, Way way, Index with = kBuilt,
+         const std::function<ByteString(const ByteString&)>& change = std::identity())
       : expected_(ExpectedPictures(video)), camera_(std::move(camera)) {
-    if (way.is_file) file_.emplace(camera_.File());
+    if (way.is_file) file_.emplace(change(camera_.File()));
     if (with == kBuilt) {
       EXPECT_TRUE(file_ ? player_.OpenIndexed(file_->Path()) : camera_.Open(player_, 1));
     } else {
@@ -312,6 +315,23 @@ TEST(Cameras, AnalysisRecordsFollowSeeksStepsAndReversePlay) {
   }
 }
 
+// Each picture has a record that names it, and a watermark where that can be read: only behind its picture.
+Camera ProvingCamera(const std::string& video, Way way, bool records_first) {
+  Camera camera = AnalysingCamera(video, way, 1);
+  camera.private_frames_first = records_first;
+  if (records_first) return camera;
+  camera.private_frames = [targets = camera.private_frames, frames = camera.video](uint32_t place) {
+    std::string number = std::to_string(place);
+    number.insert(0, 3 - number.size(), '0');
+    const auto picture = std::ranges::find(frames, place, &writers::ElementaryFrame::place);
+    const ByteString mark = writers::WriteWatermark(picture->data, kMark + number);
+    std::vector<Camera::PrivateFrame> data = targets(place);
+    data.push_back({2, 2, ByteString{0, 0, 1, 0}.Add(mark)});
+    return data;
+  };
+  return camera;
+}
+
 TEST(Cameras, WhatIsSoughtComesWithItsOwnRecordAndWatermark) {
   const struct {
     const char* video;
@@ -322,21 +342,8 @@ TEST(Cameras, WhatIsSoughtComesWithItsOwnRecordAndWatermark) {
                {"reordered", kProgramFile, false}, {"reordered", kTransportFile, true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(std::string(c.video) + ", " + c.way.name + (c.records_first ? ", records first" : ""));
-    Camera camera = AnalysingCamera(c.video, c.way, 1);
-    camera.private_frames_first = c.records_first;
-    // A watermark can be read only behind its picture.
+    const Camera camera = ProvingCamera(c.video, c.way, c.records_first);
     const bool is_marked = !c.records_first;
-    if (is_marked) {
-      camera.private_frames = [targets = camera.private_frames, video = camera.video](uint32_t place) {
-        std::string number = std::to_string(place);
-        number.insert(0, 3 - number.size(), '0');
-        const auto picture = std::ranges::find(video, place, &writers::ElementaryFrame::place);
-        const ByteString mark = writers::WriteWatermark(picture->data, kMark + number);
-        std::vector<Camera::PrivateFrame> frames = targets(place);
-        frames.push_back({2, 2, ByteString{0, 0, 1, 0}.Add(mark)});
-        return frames;
-      };
-    }
     Viewer viewer(c.video, camera, c.way);
     viewer.WatchMarks();
     const auto expect = [&](const Numbers& pictures) {
@@ -359,6 +366,34 @@ TEST(Cameras, WhatIsSoughtComesWithItsOwnRecordAndWatermark) {
     expect(Range(21, 8));
     ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()));
     expect({9});
+  }
+}
+
+// From the second key frame to a picture that needs a later one.
+ByteString Export(const ByteString& recording) {
+  const writers::TemporaryFile source(recording), output((ByteString()));
+  void* handle = nullptr;
+  const CLIP_INFO part = {12 * 40, 30 * 40};
+  EXPECT_EQ(FILEOP_Create(&handle), FILEOP_OK);
+  EXPECT_EQ(FILEOP_GetClip(handle, source.Path(), &part, output.Path()), FILEOP_OK);
+  FILEOP_Release(handle);
+  return writers::ReadFile(output.Path());
+}
+
+TEST(Cameras, ExportedPicturesKeepTheirRecordsAndWatermarks) {
+  for (const Way way : {kProgramFile, kTransportFile}) {
+    for (const bool records_first : {true, false}) {
+      SCOPED_TRACE(std::string(way.name) + (records_first ? ", records first" : ""));
+      Viewer viewer("reordered", ProvingCamera("reordered", way, records_first), way, Viewer::kBuilt, Export);
+      viewer.WatchMarks();
+      EXPECT_EQ(viewer.PlayAll().pictures, Range(12, 32));
+      for (const int picture : {12, 22, 32}) {
+        const Viewer::Seen seen = viewer.Seek(static_cast<unsigned>(picture - 12));
+        EXPECT_EQ(seen.pictures, Numbers{picture});
+        EXPECT_EQ(seen.targets, Numbers{picture});
+        EXPECT_EQ(seen.marks, Numbers{records_first ? kNone : picture});
+      }
+    }
   }
 }
 
