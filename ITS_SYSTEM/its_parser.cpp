@@ -1,5 +1,7 @@
 #include "ITS_SYSTEM/its_parser.h"
 
+#include <algorithm>
+
 namespace {
 
 class ItsReader : public IntelReader {
@@ -32,8 +34,7 @@ uint32_t ITS_TARGET_LIST_sys_parse(IntelTargets* targets, const INTEL_RECORD& re
   reader.SkipBits(1);
   const uint32_t extra = reader.Bits(3) * 4;
   reader.SkipBits(4);
-  targets->count = reader.Byte(8);
-  if (targets->count > ZELVO_MOST_TARGETS) return kIntelOutOfRange;
+  targets->count = static_cast<uint8_t>(std::min(reader.Bits(8), ZELVO_MOST_TARGETS));
   for (uint32_t i = 0; i < targets->count; ++i) {
     IntelTarget& target = targets->target[i];
     target.flag = reader.Byte(1);

@@ -1,5 +1,7 @@
 #include "VCA_system/ivs_parser.h"
 
+#include <algorithm>
+
 #include "VCA_system/ivs_reader.h"
 
 namespace {
@@ -171,7 +173,7 @@ uint32_t IVS_META_DATA_sys_parse(IntelTargets* targets, const INTEL_RECORD& reco
   if (!targets || !record.data) return kIntelNoData;
   IvsReader reader(record);
   const uint32_t count = reader.Bits(8);
-  targets->count = static_cast<uint8_t>(count > ZELVO_MOST_TARGETS ? 0 : count);
+  targets->count = static_cast<uint8_t>(std::min(count, ZELVO_MOST_TARGETS));
   const uint32_t sizes = reader.Bits(8);
   const uint32_t extra = sizes & 15;
   reader.SkipBytes(sizes >> 4 & 7);

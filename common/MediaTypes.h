@@ -259,6 +259,7 @@ struct PRIVATE_DIS {
 // The accumulated analysis record of one frame time; common/IntelInfo.h has its fields.
 struct _INTEL_INFO;
 constexpr uint32_t kIntelInfoSize = 95944;
+constexpr uint32_t kPictureData = 0x801;  // additional data that belongs to the picture on screen
 
 // Data that goes from stage to stage when the player pulls. info is a record of the stage that hands it on: of the
 // frame or of the picture; analysis data have none.

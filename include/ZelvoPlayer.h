@@ -240,7 +240,7 @@ typedef void (*MP_IVSDrawCB)(void* user_too, void* context, const _MP_FRAME_INFO
                              int channel);
 typedef void (*MP_VideoDimensionCB)(void* player, void* user, uint32_t width, uint32_t height, int channel);
 typedef void (*MP_PreRecordCB)(void* player, const MP_RECORD_DATA_INFO* data, void* user, int channel);
-/* For type 0x801, which comes while a window is drawn, player is null. */
+/* For type 0x801, which comes with the picture that is shown, player is null. */
 typedef void (*MP_AdditionDataCB)(void* player, const MP_ADDITION_DATA* data, void* user, int channel);
 typedef void (*MP_RunTimeInfoCB)(void* player, const MP_RUNTIME_INFO* info, void* user, int channel);
 typedef void (*MP_FECDrawCB)(void* user, uint32_t sub_port, uint32_t reserved, void* context, uint32_t width,

@@ -559,7 +559,8 @@ enum { ZELVO_CALLBACK_PICTURES = 1, ZELVO_CALLBACK_SOUND = 2, ZELVO_CALLBACK_BOT
 ZELVO_API int Zelvo_SetDecCBStream(int port, unsigned int streams);
 
 /* On the display thread: the watermark of a picture. One that comes in a frame of its own is told on the thread that
- * reads as well, with found 0. */
+ * reads as well, with found 0; without the recorder's key of Zelvo_SetSystemKeys, or with a wrong one, never: the
+ * recording looks as if it had no such watermarks. */
 typedef void (*ZelvoWatermarkCB)(int port, WATERMARK_INFO* watermark, void* user);
 ZELVO_API int Zelvo_SetCheckWatermarkCallBack(int port, ZelvoWatermarkCB function, void* user);
 enum { ZELVO_ENCRYPT_EVERY_CHANGE = 0, ZELVO_ENCRYPT_FIRST = 1 /* the first encrypted frame only */ };
@@ -567,8 +568,7 @@ enum { ZELVO_ENCRYPT_EVERY_CHANGE = 0, ZELVO_ENCRYPT_FIRST = 1 /* the first encr
  * Zelvo_SetDisplayCallBack has a function, ZELVO_NOT_SUPPORTED once the recorders' own format plays. */
 typedef void (*ZelvoEncryptTypeCB)(int port, ENCRYPT_INFO* info, void* user, int reserved);
 ZELVO_API int Zelvo_SetEncryptTypeCallBack(int port, unsigned int type, ZelvoEncryptTypeCB function, void* user);
-/* On the display thread: the first picture was shown, or one of another size, see Zelvo_GetPictureSize. Only with a
- * window or a display callback. */
+/* On the display thread: the first picture was shown, or one of another size, see Zelvo_GetPictureSize. */
 typedef void (*ZelvoEncTypeChangeCB)(int port, void* user);
 ZELVO_API int Zelvo_SetEncTypeChangeCallBack(int port, ZelvoEncTypeChangeCB function, void* user);
 /* Data of one type, ZELVO_DATA_..., on the thread that reads; the last registration holds. ZELVO_DATA_OF_PICTURE has a

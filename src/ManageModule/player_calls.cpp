@@ -11,7 +11,6 @@ namespace {
 constexpr uint32_t kKinds = 64;  // of analysis data
 constexpr uint32_t kSubKinds = 16;
 constexpr uint32_t kOverlayKinds = 32;
-constexpr uint32_t kPictureData = 0x801;  // additional data that belongs to the picture on screen
 
 template <class Stage, class Result, class... Parameters, class... Arguments>
 uint32_t Ask(const std::unique_ptr<Stage>& stage, Result (Stage::*operation)(Parameters...), Arguments... arguments) {

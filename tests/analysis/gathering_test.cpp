@@ -93,6 +93,18 @@ TEST_F(Gathering, SendsWhatBelongsToOneTimeTogether) {
   EXPECT_EQ(decoder->DecodeFrame(nullptr, 0, nullptr), MP_E_PRIVATE_PENDING);
 }
 
+TEST_F(Gathering, TwoEventsOfOnePictureBothLeave) {
+  const auto push_event = [&](uint8_t rule) {
+    EXPECT_EQ(Push(ByteString{0x60, 0x41, 0}.Big(rule, 1).Fill(0, 20), 3, 2, 1000), MP_OK);
+  };
+  push_event(7);
+  push_event(9);
+  EXPECT_EQ(stage.last.event.rule_id, 7);
+  decoder->SendOut();
+  EXPECT_EQ(stage.last.event.rule_id, 9);
+  EXPECT_EQ(stage.Take(), (std::vector<Sent>(2, {20, 1000, ZELVO_HAS_EVENT})));
+}
+
 TEST_F(Gathering, KeepsAMotionGridUntilThePictureIsComplete) {
   EXPECT_EQ(Push(Motion(22, 18, 18 * 4), 8, 0, 1000), MP_OK);
   EXPECT_EQ(PushTargets(1000), MP_OK);
@@ -112,7 +124,7 @@ TEST_F(Gathering, KeepsAMotionGridUntilThePictureIsComplete) {
 
 TEST_F(Gathering, RefusedFramesChangeNothing) {
   ASSERT_EQ(PushTargets(1000, 3), MP_OK);
-  EXPECT_EQ(PushTargets(1000, 31), MP_E_DECODE);
+  EXPECT_EQ(Push({0, 4}, 4, 1, 1000), MP_E_DECODE) << "four targets that are missing";
   EXPECT_EQ(Push({0}, 3, 99, 1000), MP_E_NOT_SUPPORTED);
   EXPECT_EQ(Push(std::vector<uint8_t>(667), 12, 0, 1000), MP_E_PARAMETER);
   EXPECT_EQ(Push(std::vector<uint8_t>(23), 11, 1, 1000), MP_E_ORDER);

@@ -46,11 +46,23 @@ TEST(IvsTargets, AreReadInEveryVersion) {
     }
     EXPECT_EQ(IVS_META_DATA_sys_parse(&targets, {bits.Record().data, bits.Record().length / 2}), kIntelOutOfRange);
   }
-  IntelTargets targets = {};
-  BitString many;
-  many.Bytes({31, 0, 0, 1, 0, 1});
-  EXPECT_EQ(IVS_META_DATA_sys_parse(&targets, many.Record()), kIntelParsed);
-  EXPECT_EQ(targets.count, 0);
+}
+
+TEST(Targets, TheFirstThirtyOfACrowdAreRead) {
+  BitString video, traffic;
+  video.Bytes({0xFF, 0xFF, 0, 1, 40, 0, 0, 0, 0, 0});
+  traffic.Bytes({0, 40});
+  for (uint32_t i = 0; i < 40; ++i) {
+    video.Align().Put(5, 4).Put(i, 15).Ue(10);
+    traffic.Put(i, 32).Put(0, 8).Put(0, 32).Put(0, 32);
+  }
+  for (const auto& [parse, record] :
+       {std::pair(&IVS_META_DATA_sys_parse, video.Record()), std::pair(&ITS_TARGET_LIST_sys_parse, traffic.Record())}) {
+    IntelTargets targets = {};
+    EXPECT_EQ(parse(&targets, record), kIntelParsed);
+    ASSERT_EQ(targets.count, ZELVO_MOST_TARGETS);
+    EXPECT_EQ(targets.target[29].id, 29u);
+  }
 }
 
 // A rule of type 0x200 with four shares, two points and one byte more than known.

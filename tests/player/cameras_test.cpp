@@ -88,6 +88,7 @@ class Viewer {
     Numbers targets;  // the number of the first target in each picture's analysis record
     Numbers rules;    // and of its first rule
     Numbers marks;    // in each picture's watermark
+    Numbers alarms;   // the rule of each picture's event
     std::vector<std::string> told;
   };
 
@@ -147,8 +148,13 @@ class Viewer {
   Seen PlayAll() {
     return UntilEnd([this] { return Zelvo_Play(Port(), nullptr) && (file_ || camera_.Push(player_)); });
   }
-  Seen PlayFast() {
-    return UntilEnd([this] { return Zelvo_Play(Port(), nullptr) && Zelvo_Fast(Port()) && Zelvo_Fast(Port()); });
+  // At twice the speed, or twice that, and so on.
+  Seen PlayFast(int faster = 2) {
+    return UntilEnd([this, faster]() mutable {
+      bool plays = Zelvo_Play(Port(), nullptr);
+      while (plays && faster-- > 0) plays = Zelvo_Fast(Port());
+      return plays;
+    });
   }
   // Of a file: steps that keep behind the thread that reads, however slow it is, and play once all is decoded.
   Seen PlayBehindTheReader() {
@@ -199,6 +205,8 @@ class Viewer {
     self.seen_.pictures.push_back(found == known.end() ? kNone : static_cast<int>(found - known.begin()));
     self.seen_.times.push_back(static_cast<int>(picture->time_stamp));
     self.seen_.targets.push_back(target);
+    const bool has_event = picture->extra_length > 0 && record->sections & ZELVO_HAS_EVENT;
+    self.seen_.alarms.push_back(has_event ? record->event.rule_id : kNone);
     self.seen_.marks.push_back(kNone);
   }
 
@@ -397,6 +405,23 @@ TEST(Cameras, ExportedPicturesKeepTheirRecordsAndWatermarks) {
   }
 }
 
+// From speed 8 on only the key frames of large pictures are decoded; here they lie two seconds apart.
+TEST(Cameras, FastPlayTellsEveryAlarm) {
+  Camera camera = {.video = Video("walk"), .width = 1920, .height = 1080};
+  camera.video.resize(75);
+  for (auto& frame : camera.video) frame.place *= 2;
+  camera.private_frames = [](uint32_t place) {
+    const ByteString event = ByteString{0x60, 0x41, 0}.Big(place, 1).Fill(0, 20);
+    return std::vector<Camera::PrivateFrame>(place % 50 == 6, {3, 2, event});
+  };
+  for (int faster = 1; faster <= 4; ++faster) {
+    Viewer viewer("walk", camera, kProgramFile);
+    Numbers alarms = viewer.PlayFast(faster).alarms;
+    std::erase(alarms, kNone);
+    EXPECT_EQ(alarms, (Numbers{6, 56, 106})) << "speed " << (1 << faster);
+  }
+}
+
 TEST(Cameras, ASeekTellsWhenItsPictureWasRecorded) {
   for (const Way way : {kProgramFile, kTransportFile}) {
     Viewer viewer("plain", {.format = way.format, .video = Video("plain")}, way);
@@ -443,6 +468,46 @@ TEST(Cameras, AWatermarkProvesNoOtherPictureThanItsOwn) {
   const auto seen = viewer.Take();
   EXPECT_EQ(seen.pictures, Numbers{1});
   EXPECT_EQ(std::count(seen.told.begin(), seen.told.end(), "shown"), 0);
+}
+
+// An exporter of evidence has no window, and may ask for nothing else.
+TEST(Cameras, WhatBelongsToPicturesIsToldWithoutAWindow) {
+  using Calls = std::atomic<int>;
+  const struct {
+    const char* name;
+    int (*listen)(int port, Calls* calls);
+  } cases[] = {{"watermark",
+                [](int port, Calls* calls) {
+                  const auto tell = [](int, WATERMARK_INFO* mark, void* user) {
+                    *static_cast<Calls*>(user) += static_cast<int>(mark->found);
+                  };
+                  return Zelvo_SetCheckWatermarkCallBack(port, tell, calls);
+                }},
+               {"size",
+                [](int port, Calls* calls) {
+                  return Zelvo_SetEncTypeChangeCallBack(
+                      port, [](int, void* user) { ++*static_cast<Calls*>(user); }, calls);
+                }},
+               {"data of the picture", [](int port, Calls* calls) {
+                  const auto tell = [](int, AdditionDataInfo*, void* user) { ++*static_cast<Calls*>(user); };
+                  return Zelvo_SetAdditionDataCallBack(port, ZELVO_DATA_OF_PICTURE, tell, calls);
+                }}};
+  Camera camera = {.video = writers::ReadElementaryStream(TEST_DATA_DIR "/avc/watermark_modes.264"),
+                   .width = 96,
+                   .height = 64,
+                   .private_frames = [](uint32_t) {
+                     return std::vector<Camera::PrivateFrame>{{ZELVO_DATA_OF_PICTURE, 0, ByteString(16)}};
+                   }};
+  const writers::TemporaryFile file(camera.File());
+  for (const auto& c : cases) {
+    Calls calls = 0, ends = 0;
+    Player player;
+    ASSERT_TRUE(Zelvo_OpenFile(player.Port(), file.Path()) && c.listen(player.Port(), &calls));
+    Zelvo_SetFileEndCallback(
+        player.Port(), [](int, void* user) { ++*static_cast<Calls*>(user); }, &ends);
+    ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr) && WaitFor([&] { return ends > 0; }));
+    EXPECT_GT(calls, 0) << c.name;
+  }
 }
 
 TEST(Cameras, DataOfEveryTypeReachTheApplicationThatAsks) {

@@ -69,7 +69,7 @@ TEST(Watermarks, ComeWithTheirPictures) {
       Marks told;
       Player player;
       const int port = player.Port();
-      ASSERT_TRUE(Zelvo_OpenFile(port, file.Path()));
+      ASSERT_TRUE(player.OpenIndexed(file.Path()));
       ASSERT_TRUE(Zelvo_SetDisplayMode(port, 0));
       player.Watch();
       const auto on_mark = [](int, WATERMARK_INFO* mark, void* user) {
@@ -78,8 +78,18 @@ TEST(Watermarks, ComeWithTheirPictures) {
       ASSERT_TRUE(Zelvo_SetCheckWatermarkCallBack(port, on_mark, &told));
       ASSERT_TRUE(Zelvo_Play(port, nullptr));
       ASSERT_TRUE(player.WaitForEnd());
-      ASSERT_TRUE(Zelvo_Stop(port));
+      ASSERT_TRUE(Zelvo_Pause(port, 1));
       EXPECT_EQ(told, marks) << "codec " << video.codec;
+      for (const auto& mark : marks) {
+        const auto number = static_cast<unsigned>(mark.first);
+        if (number + 1 == video.frames.size()) continue;  // some formats' times are rounded down
+        told.clear();
+        ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port, number));
+        EXPECT_EQ(told, Marks{mark}) << "codec " << video.codec;
+        told.clear();
+        ASSERT_TRUE(Zelvo_SetPlayedTimeEx(port, number * 40 + 10));
+        EXPECT_EQ(told, Marks{mark}) << "codec " << video.codec;
+      }
     }
   }
 }

@@ -82,9 +82,14 @@ class Window : public testing::Test {
 
   void SetUp() override {
     ASSERT_TRUE(Zelvo_GetPort(&port_));
+    OpenIndexed(kRecording);
+  }
+  void OpenIndexed(const char* path) {
+    Zelvo_CloseFile(port_);
+    indexed_ = false;
     Zelvo_SetFileRefCallBack(
         port_, [](int, void* user) { *static_cast<std::atomic<bool>*>(user) = true; }, &indexed_);
-    ASSERT_TRUE(Zelvo_OpenFile(port_, kRecording));
+    ASSERT_TRUE(Zelvo_OpenFile(port_, path));
     ASSERT_TRUE(WaitFor([this] { return indexed_.load(); }));
   }
   void TearDown() override {
@@ -281,14 +286,9 @@ TEST_F(Window, TheFirstPicturesAreAllShown) {
   EXPECT_LE(shown.second, 1);
 }
 
-// What a camera found in every picture: the targets are written as they come out of it, in 1/65535 of the picture.
-writers::ByteString RecordingWithATarget() {
+// found: behind each picture, with its type and length, or nothing.
+writers::ByteString AnalysedRecording(const std::function<writers::ByteString(uint32_t)>& found) {
   constexpr uint64_t kStart = 90000, kFrame = 3600;
-  constexpr uint32_t kQuarter = 0x4000, kHalf = 0x8000;
-  writers::ByteString target;
-  target.Big(4, 2).Big(6, 2).Big(1, 2).Fill(0, 6);  // traffic analysis, its length, targets
-  target.Big(0, 1).Big(1, 1).Big(7, 4).Big(1, 1);   // one, with its number and type
-  target.Big(kQuarter, 2).Big(kQuarter, 2).Big(kHalf, 2).Big(kHalf, 2).Fill(0, 1);
   writers::MakerInfo info;
   info.width = kWidth;
   info.height = kHeight;
@@ -298,12 +298,23 @@ writers::ByteString RecordingWithATarget() {
   uint32_t number = 0;
   for (const auto& frame : writers::ReadElementaryStream(TEST_DATA_DIR "/player/plain.264")) {
     const uint64_t time = kStart + number * kFrame;
-    out.Add(writers::WritePack(time, number++));
+    out.Add(writers::WritePack(time, number));
     if (frame.type == 'I') out.Add(map);
     out.Add(writers::WritePes(0xE0, frame.data, {.pts = time, .frame_end = true}));
-    out.Add(writers::WritePes(0xBD, target, {.pts = time, .frame_end = true}));
+    const writers::ByteString data = found(number++);
+    if (!data.empty()) out.Add(writers::WritePes(0xBD, data, {.pts = time, .frame_end = true}));
   }
   return out;
+}
+
+// What a camera found in every picture: the targets are written as they come out of it, in 1/65535 of the picture.
+writers::ByteString RecordingWithATarget() {
+  constexpr uint32_t kQuarter = 0x4000, kHalf = 0x8000;
+  writers::ByteString target;
+  target.Big(4, 2).Big(6, 2).Big(1, 2).Fill(0, 6);  // traffic analysis, its length, targets
+  target.Big(0, 1).Big(1, 1).Big(7, 4).Big(1, 1);   // one, with its number and type
+  target.Big(kQuarter, 2).Big(kQuarter, 2).Big(kHalf, 2).Big(kHalf, 2).Fill(0, 1);
+  return AnalysedRecording([&](uint32_t) { return target; });
 }
 
 TEST_F(Window, DrawsWhatTheCameraFound) {
@@ -326,6 +337,41 @@ TEST_F(Window, DrawsWhatTheCameraFound) {
     most = green(kHeight / 4);
   }
   EXPECT_LE(most, kWidth / 4);
+}
+
+// The camera sends a line that nobody may cross with each key frame. Somebody crosses it in picture 20.
+TEST_F(Window, ALineIsRedFromItsAlarmOnWhereverItIsSought) {
+  writers::ByteString rule, event;
+  rule.Big(3, 2).Big(8, 2).Big(3, 2).Fill(0, 6).Big(0x01008A10, 4).Big(9, 1);
+  rule.Big(0x2000, 2).Big(0x4000, 2).Big(0x6000, 2).Big(0x4000, 2).Fill(0, 11);
+  event.Big(3, 2).Big(8, 2).Big(2, 2).Fill(0, 6).Big(0x604100, 3).Big(9, 1).Fill(0, 20);
+  const writers::TemporaryFile file(AnalysedRecording([&](uint32_t picture) {
+    return picture % 12 == 0 ? rule : picture == 20 ? event : writers::ByteString();
+  }));
+  OpenIndexed(file.Path());
+  ASSERT_TRUE(Zelvo_Play(port_, window_) && Zelvo_Pause(port_, 1));
+  const auto is_red = [&] {
+    const auto shot = screen_.Look(window_);
+    int red = 0, blue = 0;
+    for (int x = 0; x < kWidth; ++x) {
+      for (int y = kHeight / 2 - 2; y <= kHeight / 2 + 2; ++y) {
+        red += shot.Rgb(x, y) == 0xFF0000;
+        blue += shot.Rgb(x, y) == 0x0000FF;
+      }
+    }
+    EXPECT_GT(red + blue, kWidth / 2 - 4);
+    return red > blue;
+  };
+  for (const unsigned picture : {12u, 20u, 23u, 14u, 21u}) {
+    ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port_, picture));
+    EXPECT_EQ(is_red(), picture >= 20) << picture;
+  }
+  ASSERT_TRUE(Zelvo_OneByOneBack(port_));
+  EXPECT_TRUE(is_red());
+  ASSERT_TRUE(Zelvo_OneByOneBack(port_));
+  EXPECT_FALSE(is_red());
+  ASSERT_TRUE(Zelvo_OneByOne(port_));
+  EXPECT_TRUE(is_red());
 }
 
 TEST_F(Window, HandsTheApplicationWhatTheCameraFound) {

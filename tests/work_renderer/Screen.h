@@ -90,7 +90,10 @@ class FakeDisplay final : public IDisplay {
     screen_.Tell("data " + std::to_string(sections) + " at " + std::to_string(time_stamp));
     return MP_OK;
   }
-  uint32_t RegisterAdditionDataCB(uint32_t, MP_AdditionDataCB, void*, int, int) override { return MP_OK; }
+  void RaiseAlarm(const IntelEvent& event, uint32_t time_stamp) override {
+    screen_.Tell("alarm " + std::to_string(event.rule_id) + " at " + std::to_string(time_stamp));
+  }
+  void GoTo(uint32_t time_stamp) override { screen_.Tell("go to " + std::to_string(time_stamp)); }
   uint32_t SetOpenGLLayer(uint32_t) override { return MP_OK; }
   void CopyAlarms(IDisplay&) override {}
 

@@ -77,6 +77,49 @@ TEST(AnalysisData, ASeekBringsTheRulesThatItPassedOver) {
   EXPECT_EQ(received.records[0].targets.count, kSought);
 }
 
+TEST(AnalysisData, FurtherDataOfAPictureNeedNoWindow) {
+  VideoRenderer renderer;
+  std::vector<uint8_t> told;
+  const auto tell = [](void*, const MP_ADDITION_DATA* data, void* user, int) {
+    static_cast<std::vector<uint8_t>*>(user)->assign(data->data, data->data + data->length);
+  };
+  renderer.module->RegisterAdditionDataCB(2049, tell, &told, 0, 0);
+  _INTEL_INFO info = {};
+  info.sections = ZELVO_HAS_ADDITION;
+  info.addition = {{5, 6, 7}, 0xFFFF};  // of a damaged record
+  renderer.InputAnalysis(info, 4000);
+  renderer.Input(100);
+  renderer.module->RenderData(0);
+  EXPECT_EQ(told, std::vector<uint8_t>(std::begin(info.addition.data), std::end(info.addition.data)));
+}
+
+// Of pictures that fast play leaves out the next one shows all alarms. A seek shows those that still last.
+TEST(AnalysisData, NoAlarmIsLostWithItsPicture) {
+  constexpr uint32_t kFirst = 100, kSecond = 170, kNext = 200;
+  for (const bool is_sought : {false, true}) {
+    const auto renderer = VideoRenderer::WithWindow();
+    Received received;
+    Listen(*renderer, &received);
+    for (const uint32_t picture : {kFirst, kSecond, kNext + 1}) {
+      _INTEL_INFO info = {};
+      info.sections = ZELVO_HAS_EVENT;
+      info.event.rule_id = static_cast<uint8_t>(picture);
+      renderer->InputAnalysis(info, picture * 40);
+    }
+    RENDER_PARA frame = VideoRenderer::Frame(kNext);
+    std::vector<uint8_t> picture(kPictureSize);
+    is_sought ? renderer->module->DirectPlay(picture.data(), kPictureSize, &frame) : renderer->Input(frame);
+    renderer->screen.TakeTold();
+    renderer->module->RenderData(0);
+    EXPECT_EQ(renderer->screen.TakeTold(), is_sought
+                                               ? (std::vector<std::string>{"alarm 100 at 4000", "alarm 170 at 6800"})
+                                               : (std::vector<std::string>{"alarm 100 at 8000", "alarm 170 at 8000"}));
+    ASSERT_EQ(received.records.size(), 1u);
+    EXPECT_EQ(received.records[0].sections, is_sought ? 0u : uint32_t{ZELVO_HAS_EVENT});
+    EXPECT_EQ(received.records[0].event.rule_id, is_sought ? 0 : kSecond);
+  }
+}
+
 TEST(AnalysisData, ClearedRulesLeaveEveryPictureAtOnce) {
   const auto renderer = VideoRenderer::WithWindow();
   Received received;

@@ -96,6 +96,40 @@ TEST(Overlay, RulesStayAndAreRedForThreeSeconds) {
   EXPECT_EQ(Draw(overlay, listed.info.get(), 5000), Lines{"red 128,64 128,128"});
 }
 
+TEST(Overlay, EveryAlarmIsSeenWithItsRule) {
+  Overlay overlay;
+  overlay.RaiseAlarm(Record().Event(7, 0).info->event, 1000);
+  EXPECT_EQ(Draw(overlay, Record().Rule(7, 0.25f).Rule(9, 0.5f).Event(9, 0).info.get(), 4000),
+            (Lines{"red 64,64 64,128", "red 128,64 128,128"}));
+  EXPECT_EQ(Draw(overlay, nullptr, 4040), (Lines{"blue 64,64 64,128", "red 128,64 128,128"}));
+}
+
+TEST(Overlay, ASeekFindsTheRulesOfItsTime) {
+  Overlay overlay;
+  const Record first = std::move(Record().Rule(1, 0.25f)), second = std::move(Record().Rule(2, 0.5f));
+  const Lines early = {"blue 64,64 64,128"}, late = {"blue 128,64 128,128"};
+  Draw(overlay, first.info.get(), 1000);
+  EXPECT_EQ(Draw(overlay, second.info.get(), 5000), late);
+  const std::pair<uint32_t, Lines> seeks[] = {{4999, early}, {9000, late}, {0, {}}, {1000, early}};
+  for (const auto& [time, expected] : seeks) {
+    overlay.GoTo(time);
+    EXPECT_EQ(Draw(overlay, nullptr, time), expected) << time;
+  }
+  // The search of a seek passes over rules that were cleared.
+  Record cleared;
+  cleared.info->sections = ZELVO_HAS_RULES;
+  overlay.GoTo(9000);
+  overlay.Update(*cleared.info, 1500);
+  for (const auto& [time, expected] : {std::pair(2000, Lines()), std::pair(9000, late), std::pair(1000, early)}) {
+    overlay.GoTo(static_cast<uint32_t>(time));
+    EXPECT_EQ(Draw(overlay, nullptr, static_cast<uint32_t>(time)), expected) << time;
+  }
+  // They come again behind a seek back. The clock of a live stream may begin anew.
+  EXPECT_EQ(Draw(overlay, first.info.get(), 2000), early);
+  EXPECT_EQ(Draw(overlay, second.info.get(), 5000), late);
+  EXPECT_EQ(Draw(overlay, nullptr, 0), late);
+}
+
 TEST(Overlay, TargetsFollowThePicture) {
   const IntelRect rect = {0.25f, 0.5f, 0.25f, 0.125f};
   const auto frame = [](const std::string& colour) {
@@ -105,9 +139,7 @@ TEST(Overlay, TargetsFollowThePicture) {
   Overlay overlay;
   EXPECT_EQ(Draw(overlay, Record().Target(5, rect).info.get(), 0), frame("green"));
   EXPECT_EQ(Draw(overlay, nullptr, 40), Lines{}) << "a target is only where it was seen";
-  Lines both = frame("green");
-  for (const std::string& line : frame("red")) both.push_back(line);
-  EXPECT_EQ(Draw(overlay, Record().Target(5, rect).Event(0, 5).info.get(), 80), both);
+  EXPECT_EQ(Draw(overlay, Record().Target(5, rect).Event(0, 5).info.get(), 80), frame("red"));
   EXPECT_EQ(Draw(overlay, Record().Target(5, rect).info.get(), 120), frame("red"));
 
   // Another window learns of the alarm, and one without pictures follows it.

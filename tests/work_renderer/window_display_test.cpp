@@ -166,7 +166,6 @@ TEST_F(WindowDisplay, TheApplicationDrawsInstead) {
   struct Application {
     int draws = 0;
     uint32_t rules = 0;
-    uint32_t additions = 0;
   } application;
   display_->RegisterDrawCB([](void*, void*, void* user, int, int) { ++static_cast<Application*>(user)->draws; },
                            &application, 0, 0);
@@ -182,18 +181,10 @@ TEST_F(WindowDisplay, TheApplicationDrawsInstead) {
         static_cast<Application*>(user)->rules = record->rules.count;
       },
       &application, 0, 0);
-  display_->RegisterAdditionDataCB(
-      2049,
-      [](void*, const MP_ADDITION_DATA* data, void* user, int) {
-        static_cast<Application*>(user)->additions = data->length;
-      },
-      &application, 0, 0);
-  info_->sections |= ZELVO_HAS_RULES | ZELVO_HAS_ADDITION;
+  info_->sections |= ZELVO_HAS_RULES;
   info_->rules.count = 0x05000040;
-  info_->addition.length = 0xFFFF;  // of a damaged record
   ASSERT_EQ(Show(), MP_OK);
   EXPECT_EQ(application.rules, 8u) << "as many as an application has room for";
-  EXPECT_LE(application.additions, sizeof(info_->addition.data) + 4);
   EXPECT_LT(Find(screen_.Look(window_), IsGreen).right, 0);
 
   display_->RegisterIVSDrawCB(nullptr, nullptr, 0, 0);

@@ -204,6 +204,8 @@ uint32_t CVekIntelDec::TakeAnalysis(const INTEL_RECORD& record, const INTEL_DEC_
         case 1:
           return parse(ZELVO_HAS_TARGETS, info_.targets, IVS_META_DATA_sys_parse);
         case 2:
+          // A record holds one. What is pulled leaves by itself.
+          if (!is_pulled_ && (info_.sections & ZELVO_HAS_EVENT)) Send(kIntelKindAnalysis, frame.time_stamp);
           return parse(ZELVO_HAS_EVENT, info_.event, parse_listed);
         case 3:
           return parse(ZELVO_HAS_RULES, info_.rules, parse_listed);

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "ZelvoAnalysis.h"
 #include "src/ToolModule/DataCtrl.h"
 
 // Shows pictures in one window. The renderer has one for each of its up to four windows.
@@ -37,8 +38,10 @@ struct IDisplay {
   virtual uint32_t DisableIVS() = 0;
   // Takes the rules and alarms of an _INTEL_INFO without a picture.
   virtual uint32_t UpdatePrivateData(const uint8_t* data, uint32_t length, uint32_t time_stamp) = 0;
-  virtual uint32_t RegisterAdditionDataCB(uint32_t type, MP_AdditionDataCB function, void* user, int region,
-                                          int channel) = 0;
+  // Of an event that comes without a record: that of a picture holds only one, and not every picture is shown.
+  virtual void RaiseAlarm(const IntelEvent& event, uint32_t time_stamp) = 0;
+  // The next picture was sought.
+  virtual void GoTo(uint32_t time_stamp) = 0;
   virtual uint32_t SetDecodeEngine(uint32_t) { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t ResetHardDraw() { return MP_E_NOT_SUPPORTED; }
   virtual uint32_t RenderPrivateDataEx(uint32_t /*kind*/, uint32_t /*sub_kind*/, int /*on*/) {

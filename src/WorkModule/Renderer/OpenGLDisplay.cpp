@@ -13,7 +13,6 @@ constexpr int kRenderEngine = 4;
 constexpr int kConfigLayer = 0x420;
 constexpr uint32_t kLeastRegion = 16;  // pixels
 constexpr uint32_t kMostListed = 8;    // rules and events that applications expect
-constexpr uint32_t kAdditionType = 2049;
 
 }  // namespace
 
@@ -190,14 +189,6 @@ void COpenGLDisplay::DisplayCallBack(void* context) {
   CallbackMark mark(CallbackKind::kOther);
   if (callbacks.draw) callbacks.draw(callbacks.draw_user, context, callbacks.draw_user, callbacks.draw_region, 0);
   if (callbacks.ivs_draw) CallIVSDraw(callbacks, context);
-  const _INTEL_INFO* record = ShownRecord();
-  if (callbacks.addition && callbacks.addition_type == kAdditionType && record &&
-      record->sections & ZELVO_HAS_ADDITION) {
-    const IntelAddition& addition = record->addition;
-    const MP_ADDITION_DATA data{kAdditionType, 0, shown_->frame.time_stamp,
-                                std::min<uint32_t>(addition.length, sizeof(addition.data)), addition.data};
-    callbacks.addition(nullptr, &data, callbacks.addition_user, 0);
-  }
 }
 
 void COpenGLDisplay::DrawOverlays() {
@@ -263,14 +254,6 @@ uint32_t COpenGLDisplay::RegisterIVSDrawCB(MP_IVSDrawCB function, void* user, in
   callbacks_.ivs_draw = function;
   callbacks_.ivs_draw_user = user;
   draws_ivs_ = !function;
-  return MP_OK;
-}
-
-uint32_t COpenGLDisplay::RegisterAdditionDataCB(uint32_t type, MP_AdditionDataCB function, void* user, int, int) {
-  std::lock_guard lock(settings_mutex_);
-  callbacks_.addition = function;
-  callbacks_.addition_user = user;
-  callbacks_.addition_type = type;
   return MP_OK;
 }
 

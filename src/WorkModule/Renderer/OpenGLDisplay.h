@@ -27,9 +27,9 @@ class COpenGLDisplay final : public IDisplay {
   uint32_t EnableIVS() override;
   uint32_t DisableIVS() override;
   uint32_t UpdatePrivateData(const uint8_t* data, uint32_t length, uint32_t time_stamp) override;
-  uint32_t RegisterAdditionDataCB(uint32_t type, MP_AdditionDataCB function, void* user, int region,
-                                  int channel) override;
   uint32_t SetOpenGLLayer(uint32_t value) override;
+  void RaiseAlarm(const IntelEvent& event, uint32_t time_stamp) override { overlay_.RaiseAlarm(event, time_stamp); }
+  void GoTo(uint32_t time_stamp) override { overlay_.GoTo(time_stamp); }
   void CopyAlarms(IDisplay& from) override;
 
  private:
@@ -44,9 +44,6 @@ class COpenGLDisplay final : public IDisplay {
     int draw_region = 0;
     MP_IVSDrawCB ivs_draw = nullptr;
     void* ivs_draw_user = nullptr;
-    MP_AdditionDataCB addition = nullptr;
-    void* addition_user = nullptr;
-    uint32_t addition_type = 0;
   };
   class Canvas;
 

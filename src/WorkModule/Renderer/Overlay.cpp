@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <new>
+#include <span>
 
 #include "src/WorkModule/Renderer/MotionGrid.h"
 
@@ -18,20 +21,13 @@ constexpr uint8_t kListsRules = 3;  // an event of this level names all rules th
 constexpr uint32_t kCombinedEvent = 0x4002000;
 constexpr uint8_t kOpenLine = 2;
 
+constexpr size_t kMostRuleLists = 16;
+
+bool IsRed(std::optional<uint32_t> raised, uint32_t now) {
+  return raised && now >= *raised && now - *raised <= kAlarmTime;
+}
+
 }  // namespace
-
-bool Overlay::Alarm::IsRed(uint32_t now) const {
-  return on && now >= time && now - time <= kAlarmTime;
-}
-
-template <size_t N>
-void Overlay::Alarms<N>::Continue(Alarm& alarm) const {
-  for (uint32_t i = 0; i < count; ++i) {
-    if (entry[i].id != alarm.id) continue;
-    alarm.on = entry[i].on;
-    alarm.time = entry[i].time;
-  }
-}
 
 struct Overlay::Pass {
   const OverlayView& view;
@@ -52,8 +48,7 @@ struct Overlay::Pass {
     if (closed && polygon.count > 2) line(polygon.count - 1, 0);
   }
 
-  void Target(const IntelTarget& target, const Alarm& alarm) const {
-    const tagSRColor& color = alarm.IsRed(time) ? kRed : kGreen;
+  void Target(const IntelTarget& target, const tagSRColor& color) const {
     const IntelRect rect = view.Turn(target.rect);
     const int x = view.Column(rect.x), y = view.Row(rect.y);
     const int left = view.MapColumn(x), top = view.MapRow(y);
@@ -90,14 +85,30 @@ struct Overlay::Pass {
   }
 };
 
-void Overlay::TakeRules(const IntelRules& rules, uint32_t time) {
-  for (uint32_t i = 0; i < ZELVO_MOST_RULES; ++i) {
-    rule_alarms_[i] = {};
-    if (i >= ZelvoRuleCount(&rules)) continue;
-    rule_alarms_[i] = {rules.rule[i].id, false, time};
-    saved_rules_.Continue(rule_alarms_[i]);
-  }
-  rules_ = rules;
+const IntelRules& Overlay::Rules() const {
+  static constexpr IntelRules kNone = {};
+  return rules_sent_ == 0 ? kNone : rules_[rules_sent_ - 1].rules;
+}
+
+size_t Overlay::RulesBefore(uint32_t time) const {
+  const auto later = std::ranges::find_if(rules_, [=](const SentRules& sent) { return IsEarlier(time, sent.time); });
+  return static_cast<size_t>(later - rules_.begin());
+}
+
+// Cameras repeat them, and so does play behind a seek. Without memory for new ones the old ones stay: the library that
+// draws can't be left by an exception.
+void Overlay::TakeRules(const IntelRules& rules, uint32_t time) try {
+  const auto is_at = [&](size_t i) {
+    return i < rules_.size() && std::memcmp(&rules, &rules_[i].rules, sizeof(rules)) == 0;
+  };
+  if (rules_sent_ > 0 && is_at(rules_sent_ - 1)) return;
+  if (rules_sent_ > 0 && IsEarlier(time, rules_[rules_sent_ - 1].time)) rules_sent_ = RulesBefore(time);
+  if (!is_at(rules_sent_)) rules_.insert(rules_.begin() + static_cast<std::ptrdiff_t>(rules_sent_), {time, rules});
+  rules_[rules_sent_++].time = time;
+  if (rules_.size() <= kMostRuleLists) return;
+  rules_.erase(rules_.begin());
+  --rules_sent_;
+} catch (const std::bad_alloc&) {
 }
 
 void Overlay::TakeLanes(const _INTEL_INFO& record) {
@@ -111,10 +122,20 @@ void Overlay::TakeLanes(const _INTEL_INFO& record) {
   }
 }
 
-bool Overlay::Concerns(const IntelEvent& event, uint32_t rule_id) {
-  if (event.level != kListsRules && event.type != kCombinedEvent) return rule_id == event.rule_id;
-  const auto end = event.rule_ids + std::min<size_t>(event.rule_count, std::size(event.rule_ids));
-  return std::find(event.rule_ids, end, rule_id) != end;
+void Overlay::Raise(const IntelEvent& event, uint32_t time) {
+  const bool lists_rules = event.level == kListsRules || event.type == kCombinedEvent;
+  if (!lists_rules) rule_alarms_[event.rule_id] = time;
+  for (size_t i = 0; lists_rules && i < std::min<size_t>(event.rule_count, std::size(event.rule_ids)); ++i) {
+    rule_alarms_[event.rule_ids[i]] = time;
+  }
+  auto target = std::ranges::find(target_alarms_, event.target.id, &TargetAlarm::id);
+  if (target == target_alarms_.end()) target = target_alarms_.begin() + next_target_alarm_++ % target_alarms_.size();
+  *target = {event.target.id, time};
+}
+
+Overlay::Alarm Overlay::AlarmOfTarget(uint32_t id) const {
+  const auto found = std::ranges::find(target_alarms_, id, &TargetAlarm::id);
+  return found == target_alarms_.end() ? Alarm() : found->alarm;
 }
 
 void Overlay::Draw(const _INTEL_INFO* record, uint32_t time, const OverlayView& view, OverlayCanvas& canvas) {
@@ -125,9 +146,8 @@ void Overlay::Draw(const _INTEL_INFO* record, uint32_t time, const OverlayView& 
 
   if (record) TakeLanes(*record);
   if (has(ZELVO_HAS_FACE_REGION) && record->face_region.enabled == 1) {
-    Alarm& alarm = rule_alarms_[kFaceRegion];
-    if (has_event && record->event.type & kFaceEvents) alarm.Raise(time);
-    pass.Polygon(record->face_region.region, true, alarm.IsRed(time) ? kRed : kBlue);
+    if (has_event && record->event.type & kFaceEvents) face_alarm_ = time;
+    pass.Polygon(record->face_region.region, true, IsRed(face_alarm_, time) ? kRed : kBlue);
   }
 
   if (has(ZELVO_HAS_INCIDENT) && record->incident.present) {
@@ -143,25 +163,11 @@ void Overlay::Draw(const _INTEL_INFO* record, uint32_t time, const OverlayView& 
 
   if (has(ZELVO_HAS_RULES)) TakeRules(record->rules, time);
 
-  if (record) {
-    Alarms<ZELVO_MOST_TARGETS> targets;
-    if (has(ZELVO_HAS_TARGETS)) targets.count = std::min<uint32_t>(record->targets.count, ZELVO_MOST_TARGETS);
-    for (uint32_t i = 0; i < targets.count; ++i) {
-      targets.entry[i] = {record->targets.target[i].id, false, time};
-      saved_targets_.Continue(targets.entry[i]);
-      pass.Target(record->targets.target[i], targets.entry[i]);
-    }
-    if (has_event) {
-      for (uint32_t i = 0; i < ZelvoRuleCount(&rules_); ++i) {
-        if (Concerns(record->event, rule_alarms_[i].id)) rule_alarms_[i].Raise(time);
-      }
-      for (uint32_t i = 0; i < targets.count; ++i) {
-        if (targets.entry[i].id != record->event.target.id) continue;
-        targets.entry[i].Raise(time);
-        pass.Target(record->targets.target[i], targets.entry[i]);
-      }
-    }
-    saved_targets_ = targets;
+  if (has_event) Raise(record->event, time);
+  const uint32_t targets = has(ZELVO_HAS_TARGETS) ? std::min<uint32_t>(record->targets.count, ZELVO_MOST_TARGETS) : 0;
+  for (uint32_t i = 0; i < targets; ++i) {
+    const IntelTarget& target = record->targets.target[i];
+    pass.Target(target, IsRed(AlarmOfTarget(target.id), time) ? kRed : kGreen);
   }
 
   for (uint32_t i = 0; i < std::min<uint32_t>(lane_statistics_.count, ZELVO_MOST_LANES); ++i) {
@@ -169,14 +175,14 @@ void Overlay::Draw(const _INTEL_INFO* record, uint32_t time, const OverlayView& 
   }
 
   // Rules that were in alarm lie on top.
+  const IntelRules& rules = Rules();
   for (bool alarmed : {false, true}) {
-    for (uint32_t i = 0; i < ZelvoRuleCount(&rules_); ++i) {
-      if (rule_alarms_[i].on != alarmed) continue;
-      pass.Polygon(rules_.rule[i].region, rules_.rule[i].mode != kOpenLine, rule_alarms_[i].IsRed(time) ? kRed : kBlue);
+    for (const IntelRule& rule : std::span(rules.rule, ZelvoRuleCount(&rules))) {
+      const Alarm& alarm = rule_alarms_[rule.id];
+      if (alarm.has_value() != alarmed) continue;
+      pass.Polygon(rule.region, rule.mode != kOpenLine, IsRed(alarm, time) ? kRed : kBlue);
     }
   }
-  saved_rules_.count = ZelvoRuleCount(&rules_);
-  std::copy_n(rule_alarms_.begin(), saved_rules_.count, saved_rules_.entry.begin());
 }
 
 void Overlay::DrawMotion(const _MOTION_DETECT_INFO& motion, const OverlayView& view, OverlayCanvas& canvas) const {
@@ -191,30 +197,29 @@ void Overlay::DrawMotion(const _MOTION_DETECT_INFO& motion, const OverlayView& v
 void Overlay::Update(const _INTEL_INFO& record, uint32_t time) {
   std::lock_guard lock(mutex_);
   TakeLanes(record);
-  if (record.sections & ZELVO_HAS_RULES) {
-    TakeRules(record.rules, time);
-    std::copy_n(rule_alarms_.begin(), saved_rules_.entry.size(), saved_rules_.entry.begin());
-    saved_rules_.count = ZelvoRuleCount(&rules_);
-  }
-  if (record.sections & ZELVO_HAS_EVENT) {
-    for (uint32_t i = 0; i < ZelvoRuleCount(&rules_); ++i) {
-      if (saved_rules_.entry[i].id == record.event.rule_id) saved_rules_.entry[i].Raise(time);
-      rule_alarms_[i] = saved_rules_.entry[i];
-    }
-    for (uint32_t i = 0; i < saved_targets_.count; ++i) {
-      if (saved_targets_.entry[i].id == record.event.target.id) saved_targets_.entry[i].Raise(time);
-    }
-  }
+  if (record.sections & ZELVO_HAS_RULES) TakeRules(record.rules, time);
+  if (record.sections & ZELVO_HAS_EVENT) Raise(record.event, time);
+}
+
+void Overlay::RaiseAlarm(const IntelEvent& event, uint32_t time) {
+  std::lock_guard lock(mutex_);
+  Raise(event, time);
+}
+
+void Overlay::GoTo(uint32_t time) {
+  std::lock_guard lock(mutex_);
+  rules_sent_ = RulesBefore(time);
 }
 
 void Overlay::CopyAlarms(const Overlay& from) {
   if (&from == this) return;
   const std::scoped_lock lock(mutex_, from.mutex_);
   rule_alarms_ = from.rule_alarms_;
-  saved_rules_ = from.saved_rules_;
-  saved_targets_ = from.saved_targets_;
-  rules_ = from.rules_;
+  face_alarm_ = from.face_alarm_;
+  target_alarms_ = from.target_alarms_;
+  next_target_alarm_ = from.next_target_alarm_;
   lanes_ = from.lanes_;
   lane_alarms_ = from.lane_alarms_;
   lane_statistics_ = from.lane_statistics_;
+  if (from.rules_sent_ > 0) TakeRules(from.Rules(), from.rules_[from.rules_sent_ - 1].time);
 }

@@ -1,5 +1,6 @@
 #include "src/WorkModule/Renderer/VideoDisplay.h"
 
+#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -97,10 +98,6 @@ void CVideoDisplay::PrepareDisplay(uint32_t region, IDisplay& display) {
   if (callback.ivs_draw.function) {
     display.RegisterIVSDrawCB(callback.ivs_draw.function, callback.ivs_draw.user, index, callback.ivs_draw.argument);
   }
-  if (callback.addition_data.function) {
-    display.RegisterAdditionDataCB(callback.addition_type, callback.addition_data.function, callback.addition_data.user,
-                                   index, callback.addition_data.argument);
-  }
   if (callback.display_inner.function || callback.ivs_draw.function) {
     display.DisableIVS();
   } else {
@@ -136,6 +133,8 @@ uint32_t CVideoDisplay::ResetModual() {
       windows_[i].handle = nullptr;
       windows_[i].callback = {};
     }
+    events_.clear();
+    sought_.reset();
     watermarks_.clear();
     watermark_ = {};
     frame_rate_ = {};
@@ -154,7 +153,6 @@ uint32_t CVideoDisplay::ResetModual() {
     if (!display) continue;
     display->RegisterDrawCB(nullptr, nullptr, 0, 0);
     display->RegisterIVSDrawCB(nullptr, nullptr, 0, 0);
-    display->RegisterAdditionDataCB(0, nullptr, nullptr, 0, 0);
     if (!drawing_) display->ReleaseDisplay();
   }
   return MP_OK;
@@ -187,6 +185,7 @@ uint32_t CVideoDisplay::ClearBuffer(_MP_BUFFER_ kind) {
   for (const auto& queue : queues_) {
     if (queue) queue->ClearBufferList();
   }
+  events_.clear();
   watermarks_.clear();
   if (decode_engine_ == kHardware) ClearHandNode();
   frame_interval_ = told_interval_ = 0;
@@ -278,14 +277,15 @@ uint32_t CVideoDisplay::SetNeedDisplay(int region, int on) {
 }
 
 int CVideoDisplay::GetNeedDisplay() {
-  if (fisheye_.IsOn() || Get(watermark_).function) return 1;
+  if (fisheye_.IsOn()) return 1;
   CMPLock lock(main_mutex_);
-  for (const Window& window : windows_) {
-    if (window.need_display == 1 || window.callback.display.function || window.callback.display_inner.function) {
-      return 1;
-    }
-  }
-  return 0;
+  // Whoever is told of pictures needs no window.
+  if (watermark_.function || dimension_.function) return 1;
+  return std::ranges::any_of(windows_, [](const Window& window) {
+    const WindowCallbacks& callback = window.callback;
+    return window.need_display == 1 || callback.display.function || callback.display_inner.function ||
+           callback.addition_data.function;
+  });
 }
 
 uint32_t CVideoDisplay::DisableDisplayWindow(uint32_t region) {

@@ -168,7 +168,6 @@ class CVideoDisplay final : public IRenderer {
     Callback<MP_DrawCB> draw;
     Callback<MP_IVSDrawCB> ivs_draw;
     Callback<MP_AdditionDataCB> addition_data;
-    uint32_t addition_type = 0;
   };
   struct Window {
     // Shared: who draws keeps a display that is being replaced.
@@ -222,6 +221,7 @@ class CVideoDisplay final : public IRenderer {
   uint32_t KeepWatermark(const uint8_t* data, uint32_t length, uint32_t time_stamp);
   bool AttachWatermark(DATA_NODE& picture);
   void TellDisplays(const uint8_t* data, uint32_t length, uint32_t time_stamp);
+  void RaiseAlarms(const RENDER_PARA& frame);
 
   uint32_t CopyPicture(ZR_AlignedPtr<uint8_t>* picture, RENDER_PARA* frame);
   bool SetPart(Window& window, const _MP_RECT_& rect);
@@ -290,6 +290,14 @@ class CVideoDisplay final : public IRenderer {
     bool may16 = false;
     bool may32 = false;
   } overlay_;
+
+  // Whose pictures weren't shown yet.
+  struct Event {
+    uint32_t time_stamp;
+    IntelEvent event;
+  };
+  std::deque<Event> events_;
+  std::optional<uint32_t> sought_;  // the time of the picture that was sought last
 
   // Those that came in frames of their own, ahead of their pictures.
   struct Watermark {

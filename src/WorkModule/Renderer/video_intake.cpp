@@ -192,6 +192,10 @@ uint32_t CVideoDisplay::DirectPlay(uint8_t* data, uint32_t length, RENDER_PARA* 
   DATA_NODE* const node = queues_[kMain]->GetSpareNode();
   const uint32_t result = queues_[kMain]->InputMainData(data, length, nullptr, 0, kDataVideo, description);
   if (result != MP_OK || !node) return result;
+  sought_ = description->time_stamp;
+  for (const Window& window : windows_) {
+    if (window.display) window.display->GoTo(*sought_);
+  }
   if (!AttachWatermark(*node)) return MP_E_NO_MEMORY;
   return AttachPrivateData(*node, 0);
 }

@@ -39,9 +39,6 @@ constexpr Section kSections[] = {
 // They hold until others come.
 constexpr uint32_t kLasting = ZELVO_HAS_RULES | ZELVO_HAS_LANE_RULES | ZELVO_HAS_LANE_STATISTICS;
 
-// So long an event still shows, though its own picture doesn't.
-constexpr int64_t kAlarmTime = 3000;  // ms
-
 // Records come from the decoder or, by way of the player, from anywhere in memory.
 uint32_t SectionsOf(const uint8_t* record) {
   uint32_t sections;
@@ -145,6 +142,11 @@ uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp
   if (result != MP_OK) return result;
   CDataCtrl& records = *queues_[kPrivate];
 
+  if (SectionsOf(data) & ZELVO_HAS_EVENT) {
+    constexpr size_t kMostEvents = 256;
+    if (events_.size() == kMostEvents) events_.pop_front();
+    ZR_MemoryCopy(&events_.emplace_back(time_stamp).event, data + offsetof(_INTEL_INFO, event), sizeof(IntelEvent));
+  }
   if (ClearsRules(data)) ForgetRules();
   if (DATA_NODE* const picture = FindPicture(time_stamp)) {
     return AddPrivateData(*picture, data, UINT32_MAX) ? MP_OK : MP_E_NO_MEMORY;
@@ -177,19 +179,18 @@ uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp
 }
 
 // A picture takes the records of its time, and under them those that came too late for theirs, by up to most_late ms.
-// Of older ones it takes what still holds.
+// Of older ones it takes what still holds, and in play the events of pictures that were left out.
 // Records come in the order of decoding: those of later pictures stay, and those that are used up have no sections.
 uint32_t CVideoDisplay::AttachPrivateData(DATA_NODE& picture, uint32_t most_late) {
   if (!queues_[kPrivate]) return MP_OK;
   CDataCtrl& records = *queues_[kPrivate];
   const int64_t near = MsPerFrame(picture.frame.frame_rate) / 2;
+  const uint32_t held = most_late > 0 ? kLasting | ZELVO_HAS_EVENT : kLasting;
   for (const int64_t least_age : {near + 1, -near}) {
     for (DATA_NODE* record = records.GetHeadDataNode(); record; record = records.GetNextDataNode()) {
       const int64_t age = Since(record->frame.time_stamp, picture.frame.time_stamp);
       if (age < least_age || SectionsOf(record->data) == 0) continue;
-      const uint32_t sections = age <= near + most_late ? UINT32_MAX
-                                : age <= kAlarmTime     ? kLasting | ZELVO_HAS_EVENT
-                                                        : kLasting;
+      const uint32_t sections = age <= near + most_late ? UINT32_MAX : held;
       if (!AddPrivateData(picture, record->data, sections)) return MP_E_NO_MEMORY;
       ZR_ZeroMemory(record->data, sizeof(uint32_t));
     }
@@ -241,6 +242,23 @@ void CVideoDisplay::TellDisplays(const uint8_t* data, uint32_t length, uint32_t 
   }
 }
 
+// In play the picture of an event may have been left out, for however long: the next one shows the alarm instead.
+// Behind a seek, and backwards, it lasts as long as it does in play.
+void CVideoDisplay::RaiseAlarms(const RENDER_PARA& frame) {
+  CMPLock lock(main_mutex_);
+  const int64_t near = MsPerFrame(frame.frame_rate) / 2;
+  const bool keeps_time = reverse_.on || sought_ == frame.time_stamp;
+  std::erase_if(events_, [&](const Event& raised) {
+    const int64_t age = Since(raised.time_stamp, frame.time_stamp);
+    if (age < -near) return false;
+    const uint32_t time = keeps_time && age > 0 ? raised.time_stamp : frame.time_stamp;
+    for (const Window& window : windows_) {
+      if (window.display) window.display->RaiseAlarm(raised.event, time);
+    }
+    return true;
+  });
+}
+
 uint32_t CVideoDisplay::RenderPrivateData(uint32_t kind, int on) {
   CMPLock lock(main_mutex_);
   for (const Window& window : windows_) {
@@ -280,8 +298,6 @@ uint32_t CVideoDisplay::RegisterAdditionDataCB(uint32_t type, MP_AdditionDataCB 
   if (static_cast<uint32_t>(region) >= kWindows) return MP_E_PARAMETER;
   CMPLock lock(main_mutex_);
   Window& window = windows_[static_cast<uint32_t>(region)];
-  window.callback.addition_data = {function, user, channel};
-  window.callback.addition_type = type;
-  if (window.display) window.display->RegisterAdditionDataCB(type, function, user, region, channel);
+  window.callback.addition_data = {type == kPictureData ? function : nullptr, user, channel};
   return MP_OK;
 }

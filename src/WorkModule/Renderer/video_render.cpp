@@ -1,4 +1,5 @@
 // Which picture is shown when, and everything that happens when one is shown.
+#include <algorithm>
 #include <mutex>
 
 #include "common/CallbackMark.h"
@@ -123,6 +124,7 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
   FollowFrameRate(frame);
   RaiseDisplayCallbacks(*picture);
   RaiseWatermark(*picture);
+  RaiseAlarms(frame);
   DrawInWindows(*picture, 0, kWindows - 1, false);
   ShowFisheye(*picture);
   {
@@ -164,6 +166,15 @@ void CVideoDisplay::RaiseDisplayCallbacks(const DATA_NODE& node) {
       info.type = node.frame.type;
       CallbackMark mark(CallbackKind::kOther, Player());
       inner.function(Player(), &info, node.extra, node.extra_length, inner.user, region, 0);
+    }
+    const auto of_picture = Get(windows_[i].callback.addition_data);
+    const auto* const record = node.extra_length > 0 ? reinterpret_cast<const _INTEL_INFO*>(node.extra) : nullptr;
+    if (of_picture.function && record && record->sections & ZELVO_HAS_ADDITION) {
+      const IntelAddition& addition = record->addition;
+      const MP_ADDITION_DATA data = {kPictureData, 0, node.frame.time_stamp,
+                                     std::min<uint32_t>(addition.length, sizeof(addition.data)), addition.data};
+      CallbackMark mark(CallbackKind::kOther, Player());
+      of_picture.function(nullptr, &data, of_picture.user, 0);
     }
   }
 }
