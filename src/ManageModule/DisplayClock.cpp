@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <functional>
 #include <utility>
 
 namespace {
@@ -21,7 +20,7 @@ constexpr int64_t kReady = 40;      // ms; so long one may take from its arrival
 constexpr int64_t kCatchUp = 2000;  // ms behind a pause, within which newer ones are waited for
 constexpr int32_t kMostWork = 150;  // ms
 constexpr int64_t kWorkFades = 40;  // ms, for each ms of it
-constexpr int32_t kLeap = 500;      // ms; a clock that is off by more is set at once
+constexpr int64_t kLeap = 500;      // ms; a clock that is off by more is set at once
 constexpr int64_t kGlide = 320;     // ms, within which it is set else: nobody sees that
 constexpr int64_t kGone = 3000;     // ms without a picture, after which sound alone tells the camera's clock
 
@@ -35,56 +34,6 @@ int32_t Distance(uint32_t from, uint32_t to) {
 }
 
 }  // namespace
-
-void DisplayClock::Ways::Add(uint32_t way, int64_t arrived, int64_t passed, int64_t step, bool catches_up) {
-  if (!std::exchange(has_some_, true)) {
-    for (Second& second : seconds_) second.shortest = way;
-    before_ = now_ = way;
-    quarter_ = second_ = arrived;
-    ahead_ = 0;
-  }
-  // A camera's clock may gain half of the time that passes, if it stamps its pictures for another rate. What is further
-  // ahead lay in store. A tenth is little enough to catch up with it unseen, and a hundredth not to be heard.
-  const int64_t pace = !IsStored() ? 2 : catches_up ? 10 : 100;
-  const int64_t lasted = std::clamp<int64_t>(passed, 0, std::max<int64_t>(step, 0));
-  const int64_t gain = arrived / pace - (arrived - lasted) / pace;
-  ahead_ = static_cast<int32_t>(std::max<int64_t>(Distance(way, ShortestLately()) - gain, 0));
-  way += static_cast<uint32_t>(ahead_);
-
-  if (arrived - quarter_ >= 250) {
-    before_ = std::exchange(now_, way);
-    quarter_ = arrived;
-  }
-  if (arrived - second_ >= 1000) {
-    std::shift_right(seconds_.begin(), seconds_.end(), 1);
-    seconds_[0] = {way, 0};
-    second_ = arrived;
-  }
-  Second& second = seconds_[0];
-  if (Distance(now_, way) < 0) now_ = way;
-  if (Distance(second.shortest, way) < 0) second.shortest = way;
-  second.late = std::max(second.late, Distance(Shortest(), way));
-}
-
-uint32_t DisplayClock::Ways::Shortest() const {
-  return Distance(before_, now_) < 0 ? now_ : before_;
-}
-
-// In more than some seconds a clock that runs a little slow makes a difference.
-uint32_t DisplayClock::Ways::ShortestLately() const {
-  uint32_t shortest = Shortest();
-  for (size_t i = 0; i < 4; ++i) {
-    if (Distance(shortest, seconds_[i].shortest) < 0) shortest = seconds_[i].shortest;
-  }
-  return shortest;
-}
-
-// A mishap may lie in two of the seconds.
-uint32_t DisplayClock::Ways::Usual() const {
-  auto seconds = seconds_;
-  std::ranges::nth_element(seconds, seconds.begin() + 2, std::greater(), &Second::late);
-  return ShortestLately() + static_cast<uint32_t>(seconds[2].late);
-}
 
 void DisplayClock::Start(uint32_t time, int64_t now) {
   Follow(time, now);
@@ -158,38 +107,27 @@ uint32_t DisplayClock::LeftOut(double speed, uint32_t waiting) {
 void DisplayClock::FollowCamera(uint32_t time, int64_t arrived, const Mode& mode, int64_t now) {
   if (std::exchange(restart_, false)) {
     went_on_ = now;
+    began_ = 0;
     if (std::exchange(takes_up_, false)) {
       taken_up_ = now;
-      ways_.Restart();
+      camera_.Restart();
     }
   }
-  const bool is_first = ways_.IsEmpty();
+  const bool is_first = !camera_.HasBegun();
   if (!is_first && time == start_time_) return;
   arrived = std::max(arrived, taken_up_);
-  const int64_t passed = arrived - std::exchange(last_arrival_, arrived);
-  int64_t step = Distance(start_time_, time);
-  // A clock that was set ahead. One that was set back can't be told from a network that is late: that takes time.
-  if (step_ > 0 && step - passed >= kLeap && step > 2 * step_) {
-    // It came on the shortest way, or lay in store behind the one before.
-    const int64_t usual = std::max(passed + late_, step_);
-    leaps_ += static_cast<uint32_t>(step - usual);
-    step = usual;
-  }
-  step_ = is_first ? 0 : step;
-  const uint32_t way = static_cast<uint32_t>(arrived) - (time - leaps_);
-  ways_.Add(way, arrived, passed, step, !mode.is_crammed);
-  const auto when_on = [&](uint32_t other) { return arrived - Distance(other, way); };
-  const int64_t earliest = when_on(ways_.Shortest());
-  late_ = arrived - earliest;
-  const int64_t expected = is_first ? now : start_ + step;
+  const int64_t step = Distance(start_time_, time);
+  camera_.Add(step, arrived, mode.on_demand);
   if (is_first) {
     work_ = static_cast<int32_t>(std::clamp<int64_t>(now - arrived, 0, kMostWork));
-    first_arrival_ = arrived;
+    began_ = now;
   }
-  const int64_t work = std::max<int64_t>(work_ - (arrived - first_arrival_) / kWorkFades, 0);
+  const int64_t work = std::max<int64_t>(work_ - (arrived - began_) / kWorkFades, 0);
   // As long as it is about right, the clock runs evenly.
-  const int64_t least = std::max(earliest, when_on(ways_.Usual()) + kReady - mode.reserve);
-  const int64_t most = std::max(least, earliest + std::max<int64_t>(ways_.Spread(), work));
+  const int64_t soonest = camera_.Soonest();
+  const int64_t least = std::max(soonest, camera_.Latest() + kReady - mode.reserve);
+  const int64_t most = std::max(least, soonest + camera_.Stored() + work);
+  const int64_t expected = is_first ? now : start_ + step;
   const int64_t off = std::clamp(expected, least, most) - expected;
   const bool is_set = std::abs(off) > kLeap || is_first || step >= kGlide;
   start_ = expected + (is_set ? off : off * std::max<int64_t>(step, 0) / kGlide + (off > 0) - (off < 0));
@@ -201,8 +139,14 @@ DisplayClock::Turn DisplayClock::JudgeLive(const Picture& picture, const Mode& m
   const int64_t due = DueAt(picture.time, mode);
   if (due > now) return {.wait = due - now};
   // What was late already when it came is shown all the same.
-  const bool is_old = now - std::max(due, picture.arrived) > kLate;
-  if (!is_old) return {.show = true};
+  const int64_t late = now - std::max(due, picture.arrived);
+  if (late <= kLate) return {.show = true};
+  if (now - began_ < kCatchUp && camera_.Stored() > 0) {
+    // Nothing in store is lost to a slow beginning.
+    camera_.Postpone(late);
+    start_ += late;
+    return {.show = true};
+  }
   if (picture.waiting > 1) return {.left_out = 1};
   return !picture.is_last && now - went_on_ < kCatchUp ? Turn{.wait = 1} : Turn{.show = true};
 }
@@ -220,8 +164,8 @@ DisplayClock::SoundTurn DisplayClock::JudgeSound(const Sound& sound, const Mode&
   // Its stamps may run ahead of the pictures'. Then it goes by when it came, as they do.
   const bool starves_pictures = mode.live && sound.is_in_way && idle_since_ > 0;
   sound_is_ahead_ |= starves_pictures;
-  if (mode.live && sound_is_ahead_ && !ways_.IsStored()) {
-    due = std::min(due, DueAt(static_cast<uint32_t>(sound.arrived) - ways_.Shortest() + leaps_, mode));
+  if (mode.live && sound_is_ahead_ && camera_.Stored() < kLate) {
+    due = std::min(due, start_ + sound.arrived - camera_.Soonest() + mode.reserve);
   }
   // Time stamps don't tell what the device has left: they have gaps, and it has a clock of its own.
   const int64_t late = now + sound.stock - due;

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <algorithm>
-#include <array>
 #include <cstdint>
+
+#include "src/ManageModule/CameraClock.h"
 
 // Decides when the pictures and the sound that wait are due, and what is left out. It is told the time, in ms: a
 // simulated day of a camera takes it milliseconds.
@@ -14,8 +14,7 @@
 // way that it has come, and no more: a camera's clock may drift, leap or begin again. Pictures that come late make way
 // for newer ones. Where some do so again and again, the view stays as much later as it takes to be even.
 //
-// No camera sends what it has yet to see. Pictures whose stamps run ahead of our clock, without a leap, lay in store:
-// of a recording that is pushed, or of a relay. They are played evenly, and the view catches up slowly, if it can.
+// What lay in store, of a recording that is pushed or of a relay, is played evenly and whole.
 //
 // Live sound goes by the pictures, and in the same way by itself where there are none.
 class DisplayClock {
@@ -23,9 +22,9 @@ class DisplayClock {
   struct Mode {
     bool live = false;
     bool reverse = false;
-    double speed = 1;         // of a recording
-    int reserve = 0;          // ms, of a live stream
-    bool is_crammed = false;  // more of it is pushed than there is room for, as of a recording
+    double speed = 1;        // of a recording
+    int reserve = 0;         // ms, of a live stream
+    bool on_demand = false;  // it is pushed when there is room for it, as a recording is
   };
   struct Picture {
     uint32_t time;         // ms
@@ -70,41 +69,6 @@ class DisplayClock {
   void Played(int64_t stock_before, int64_t stock, int64_t now);
 
  private:
-  // How much later than their time stamps the live pictures come. In 32 bits, whose wrap is no jump.
-  class Ways {
-   public:
-    bool IsEmpty() const { return !has_some_; }
-    // passed, step: ms since the picture before, by our clock and by its own.
-    void Add(uint32_t way, int64_t arrived, int64_t passed, int64_t step, bool catches_up);
-    // The next one comes on the shortest way. What is usual stays so.
-    void Restart() { has_some_ = false; }
-    // Of the last half second.
-    uint32_t Shortest() const;
-    // On which all come but for single mishaps.
-    uint32_t Usual() const;
-    // Ms by which some were late in the last second or two.
-    int32_t Spread() const { return std::max(seconds_[0].late, seconds_[1].late); }
-    // The last one came earlier than a camera could have sent it.
-    bool IsStored() const { return ahead_ > kStored; }
-
-   private:
-    // Ms; so much may also be a clock that was set, which is followed quickly.
-    static constexpr int32_t kStored = 200;
-    struct Second {
-      uint32_t shortest = 0;
-      int32_t late = 0;  // ms, at most
-    };
-    uint32_t ShortestLately() const;
-
-    bool has_some_ = false;
-    int32_t ahead_ = 0;
-    uint32_t before_ = 0;  // the shortest of the last quarter of a second, and of the one that runs
-    uint32_t now_ = 0;
-    int64_t quarter_ = 0;
-    std::array<Second, 32> seconds_ = {};  // the last ones in which some came
-    int64_t second_ = 0;
-  };
-
   void Start(uint32_t time, int64_t now);
   int64_t DueAt(uint32_t time, const Mode& mode) const;
   void FollowCamera(uint32_t time, int64_t arrived, const Mode& mode, int64_t now);
@@ -120,13 +84,9 @@ class DisplayClock {
   int64_t idle_since_ = 0;  // 0: there are pictures
   bool was_dry_ = false;
 
-  Ways ways_;
-  uint32_t leaps_ = 0;  // ms by which the camera's clock was set ahead, in all
-  int64_t step_ = 0;    // ms from the last live picture but one to the last, by their time stamps
-  int64_t last_arrival_ = 0;
-  int64_t late_ = 0;  // ms by which it came later than on the shortest way
-  int32_t work_ = 0;  // ms that the first live frame took to come here; as time passes, less is left for the others
-  int64_t first_arrival_ = 0;
+  CameraClock camera_;
+  int32_t work_ = 0;      // ms that the first live frame took to come here; as time passes, less is left for the others
+  int64_t began_ = 0;     // when that one was looked at; 0 behind a pause
   int64_t went_on_ = 0;   // when live view began or went on behind a pause
   int64_t taken_up_ = 0;  // what waited until then counts as if it had come then
 

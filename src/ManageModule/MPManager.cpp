@@ -194,6 +194,7 @@ void CMPManager::ClearBuffer() {
   CMPLock lock(source_lock_);
   for (uint32_t channel = 0; channel < kStageChannels; ++channel) source_->ClearBuffer(channel);
   state_.end_of_input = false;
+  state_.reserve.Restart();
   splitter_->ResetSplit();
   decoder_->GetInterleaver().Clear();
   for (uint32_t channel = 0; channel < kStageChannels; ++channel) decoder_->ResetDecode(channel);

@@ -374,9 +374,9 @@ class CMPManager {
     Shared<ClockStart> clock_start = ClockStart::kNextPicture;
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
     LiveReserve reserve;
-    Shared<int64_t> last_input = 0;  // ms; when data was taken
-    Shared<int64_t> last_refusal = 0;
-    Shared<bool> is_crammed = false;  // more of a live stream is pushed than there is room for, as of a recording
+    Shared<int64_t> last_input = 0;   // ms; when data was taken
+    Shared<int64_t> last_demand = 0;  // when data was refused, or more asked for
+    Shared<bool> on_demand = false;   // a live stream is pushed when there is room for it, as a recording is
     Shared<int64_t> last_look = 0;    // when a live picture was judged
     Shared<bool> is_flooded = false;  // more of a live stream came than can wait for a view that stands still
     Shared<int64_t> shown_from = 0;   // ms; what came of a live stream before is only for newer pictures to refer to

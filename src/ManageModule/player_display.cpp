@@ -125,6 +125,7 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
   const bool with_sound = state_.sound_on && state_.audio_clock;
   // Before the time is read: a seek that ends in between must not start the clock with a picture of the old place.
   const ClockStart start = state_.clock_start.Exchange(ClockStart::kNone);
+  if (start != ClockStart::kNone && IsLive() && state_.moved) clock = DisplayClock();  // another source may follow
   if (start != ClockStart::kNone) clock.Restart(start == ClockStart::kWaitingPicture);
   _MP_FRAME_INFO_ frame = {};
   if (start == ClockStart::kPictureOnScreen && renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) {
@@ -151,7 +152,7 @@ DisplayClock::Mode CMPManager::DisplayMode() {
           .reverse = state_.status == MP_STATUS_REVERSE,
           .speed = state_.play_speed,
           .reserve = live ? state_.reserve.Ms(ReorderDelay()) : 0,
-          .is_crammed = live && state_.is_crammed};
+          .on_demand = live && state_.on_demand};
 }
 
 void CMPManager::VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool with_sound, uint64_t seen) {

@@ -96,7 +96,7 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   const uint32_t result = source_->InputData(data, to);
   const bool is_full = result == MP_E_NO_ROOM;
   NoteInput(is_full);
-  if (StandsStill() && !state_.is_crammed && (is_full || source_->IsHalfFull())) {
+  if (StandsStill() && !state_.on_demand && (is_full || source_->IsHalfFull())) {
     state_.is_flooded = true;
     state_.last_look = 0;  // what waits is outdated
     decoder_->WakeVideo();
@@ -108,14 +108,14 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
 }
 
 void CMPManager::NoteInput(bool is_refused) {
-  constexpr int64_t kUntilRetry = 1000;  // ms
+  constexpr int64_t kUntilNext = 5000;  // ms
   const int64_t now = ZR_GetTickCount();
   if (is_refused) {
-    state_.last_refusal = now;
+    state_.last_demand = now;
   } else {
     state_.last_input = now;
   }
-  if (state_.status == MP_STATUS_PLAY) state_.is_crammed = now - state_.last_refusal < kUntilRetry;
+  if (state_.status == MP_STATUS_PLAY) state_.on_demand = now - state_.last_demand < kUntilNext;
 }
 
 // The text that describes the session comes before the first packet.

@@ -97,6 +97,7 @@ uint32_t CMPManager::ResetBuffer(_MP_BUFFER_ kind, int channel) {
   decoder_->GetInterleaver().Clear();
   renderer_->ClearBuffer(MP_BUFFER_VIDEO, kChannelVideo);
   renderer_->ClearBuffer(MP_BUFFER_AUDIO, kChannelAudio);
+  state_.reserve.Restart();
   state_.moved = true;
   return IsReverse() ? AimBackwards() : uint32_t{MP_OK};
 }

@@ -149,6 +149,7 @@ void CMPManager::Rest(uint32_t result, uint64_t seen) {
 
 // Of a live stream whose view stands still: what waits makes room for what comes.
 void CMPManager::LeaveBehind(uint64_t seen) {
+  constexpr int64_t kOutdated = 2000;  // ms
   uint32_t result;
   {
     CMPLock source(source_lock_);
@@ -156,6 +157,10 @@ void CMPManager::LeaveBehind(uint64_t seen) {
     const WorkMark mark(this, WorkMark::kPushing);
     result = ReadFrame();
   }
+  // Else a step would show one of these, and the next one a picture of now.
+  int64_t arrival = INT64_MAX;
+  renderer_->GetArrival(arrival, kChannelVideo);
+  if (arrival < ZR_GetTickCount() - kOutdated) renderer_->ClearBuffer(MP_BUFFER_VIDEO, kChannelVideo);
   if (result == MP_E_NEED_MORE_DATA || IsEnd(result)) state_.is_flooded = false;
   if (IsPending(result)) state_.last_result = result;
   Rest(result, seen);

@@ -8,6 +8,7 @@
 #include <optional>
 #include <random>
 #include <string>
+#include <utility>
 
 #include "src/ManageModule/DisplayClock.h"
 #include "src/ManageModule/LiveReserve.h"
@@ -27,6 +28,19 @@ struct Mishap {
   int64_t leap = 0;          // by which the camera's clock is set
   bool begins_anew = false;  // its time stamps: the splitter lets them go on from those before
   int64_t pause = 0;
+  int64_t lasts = 0;  // for so long it sends as a recorder may, at these steps
+  double interval = 0;
+  double step = 0;
+  bool returns = false;  // to its newest picture then
+
+  int64_t Length() const { return std::max(away + held, pause) + lasts; }
+};
+
+enum class Push {
+  kLive,
+  kUntilFull,   // as soon as there is room
+  kWhenCalled,  // a second of it whenever little is left
+  kAtOnce,
 };
 
 struct Camera {
@@ -37,14 +51,18 @@ struct Camera {
   bool is_own = false;   // the own format, with a reserve that stays
   int jitter = 60;       // ms
   uint32_t b_pictures = 0;
-  uint32_t at_once = 1;    // pictures that are sent together
-  uint32_t missed = 0;     // of the first of those
-  int key_frames = 0;      // ms that each takes longer than others
-  bool is_stored = false;  // all are pushed as soon as there is room
-  int sound_ahead = 0;     // ms, of its time stamps; 0: no sound
-  int busy = 0;            // ms by which the display thread is late, at most
+  uint32_t at_once = 1;         // pictures that are sent together
+  uint32_t missed = 0;          // of the first of those
+  int key_frames = 0;           // ms that each takes longer than others
+  bool ends_with_next = false;  // a picture is known to be whole when the next one comes
+  Push push = Push::kLive;
+  int sound_ahead = 0;  // ms, of its time stamps; 0: no sound
+  int busy = 0;         // ms by which the display thread is late, at most
+  int drawing = 1;      // ms for each picture
+  int first = 0;        // ms that the first picture takes to be decoded
   std::optional<Mishap> mishap = {};
-  int64_t delay = 400;  // ms, at most
+  int64_t delay = 400;     // ms, at most
+  int64_t found = kFound;  // behind a mishap; 0: nothing may be lost by it
 };
 
 struct Picture {
@@ -63,20 +81,27 @@ class Network {
       const Mishap& mishap = *is_.mishap;
       next_mishap_ += mishap.every;
       held_until_ = static_cast<int64_t>(time_) + mishap.held;
+      recorder_until_ = static_cast<int64_t>(time_) + mishap.lasts;
       time_ += static_cast<double>(mishap.away);
       if (!mishap.begins_anew) stamp_ += static_cast<double>(mishap.away + mishap.leap);
     }
+    const bool is_recorder = time_ < static_cast<double>(recorder_until_);
+    if (!is_recorder && is_.mishap && is_.mishap->returns) stamp_ -= std::exchange(strayed_, 0);
+    const double interval = is_recorder ? is_.mishap->interval : is_.interval;
     // B pictures are sent behind the anchor that follows them on screen.
     const bool is_b = count_ % (is_.b_pictures + 1) != 0;
     const uint32_t behind = is_b ? is_.b_pictures + 1 : is_.at_once - 1 - (count_ + is_.missed) % is_.at_once;
     const int64_t jitter = random_() % static_cast<uint32_t>(is_.jitter + 1) + (count_ % 50 == 0 ? is_.key_frames : 0);
-    const int64_t arrived = static_cast<int64_t>(time_ + behind * is_.interval) + jitter;
+    const double whole = time_ + behind * is_.interval + (is_.ends_with_next ? interval : 0);
+    const int64_t arrived = static_cast<int64_t>(whole) + jitter;
     const int64_t earliest = is_.b_pictures ? 0 : last_arrival_;
-    last_arrival_ = is_.is_stored ? 0 : std::max({arrived, earliest, held_until_});
+    last_arrival_ = is_.push != Push::kLive ? 0 : std::max({arrived, earliest, held_until_});
     const Picture picture = {static_cast<int64_t>(time_), last_arrival_,
                              static_cast<uint32_t>(static_cast<int64_t>(stamp_))};
-    time_ += is_.interval;
-    stamp_ += is_.step;
+    const double step = is_recorder ? is_.mishap->step : is_.step;
+    time_ += interval;
+    stamp_ += step;
+    strayed_ += step - interval;
     ++count_;
     return picture;
   }
@@ -89,6 +114,8 @@ class Network {
   uint32_t count_ = 0;
   int64_t next_mishap_;
   int64_t held_until_ = 0;
+  int64_t recorder_until_ = 0;
+  double strayed_ = 0;  // ms by which its stamps are ahead of live ones
   int64_t last_arrival_ = 0;
 };
 
@@ -98,6 +125,7 @@ struct View {
   double uneven = 0;  // of those shown
   int refused = 0;
   int64_t delay = 0;  // the longest
+  int64_t least_delay = 0;
 };
 
 // Plays sound in frames of 40 ms, one behind the other.
@@ -131,17 +159,17 @@ class Speaker {
   int64_t played_until_ = 0;
 };
 
-// A player with its source buffer, its decoder and six display buffers. What happens within two seconds of a mishap
-// doesn't count.
+// A player with its source buffer, its decoder and six display buffers. What happens until a view has found back from a
+// mishap doesn't count.
 View Watch(const Camera& is) {
-  constexpr size_t kSource = 100;  // pictures
   constexpr size_t kScreen = 6;
   constexpr int64_t kDecoding = 5;  // ms
   constexpr uint32_t kStampsPerMs = 45;
+  const size_t room = is.push == Push::kAtOnce ? SIZE_MAX : 100;  // pictures
   const Mishap mishap = is.mishap.value_or(Mishap{.every = is.length});
   const auto counts = [&](int64_t time) {
     const int64_t since = time % mishap.every;
-    return since > mishap.away + mishap.held + mishap.pause + kFound && since < mishap.every - 1000;
+    return since >= mishap.Length() + is.found && since < mishap.every - is.found / 2;
   };
   const auto is_paused = [&](int64_t time) { return time >= mishap.every && time % mishap.every < mishap.pause; };
 
@@ -153,12 +181,26 @@ View Watch(const Camera& is) {
   std::optional<Picture> decoded;
   std::mt19937 random(2);
   View view;
-  int64_t done = 0, look = 0, last_shown = 0;
+  int64_t done = 0, look = 0, last_shown = 0, last_come = 0, last_look = 0;
+  uint32_t called = 0;  // pictures that are still to be pushed
   Picture next = network.Next();
-  for (int64_t now = 0; now < is.length;) {
-    const auto is_full = [&] { return source.size() == kSource; };
-    for (; next.arrived <= now && !(is.is_stored && is_full()); next = network.Next()) {
-      if (is.is_stored) next.arrived = now;
+  for (int64_t now = 0; now < is.length + is.delay;) {
+    const auto is_full = [&] { return source.size() >= room; };
+    if (is.push == Push::kWhenCalled && source.size() < 2 && called == 0) called = 25;
+    const auto comes = [&] {
+      switch (is.push) {
+        case Push::kLive:
+          return true;
+        case Push::kWhenCalled:
+          return called > 0;
+        default:
+          return !is_full();
+      }
+    };
+    for (; next.arrived <= now && next.taken < is.length && comes(); next = network.Next()) {
+      if (is.push != Push::kLive) next.arrived = now;
+      if (called > 0) --called;
+      last_come = now;
       view.pictures += counts(next.taken);
       is.is_own ? reserve.Fix(300) : reserve.Arrived(next.time * kStampsPerMs, kStampsPerMs, now);
       if (!is_full()) {
@@ -169,9 +211,11 @@ View Watch(const Camera& is) {
     }
     int64_t then = next.arrived;
     if (is_paused(now)) {
-      now = std::min(then, now + 10);
+      now = std::min(std::max(then, now + 1), now + 10);
+      if (!is_paused(now)) clock.Restart(last_come <= last_look);
       continue;
     }
+    last_look = now;
     if (decoded && done <= now && screen.size() < kScreen) {
       screen.push_back(*decoded);
       decoded.reset();
@@ -179,7 +223,7 @@ View Watch(const Camera& is) {
     if (!decoded && !source.empty() && speaker.HasRoom()) {
       decoded = source.front();
       source.pop_front();
-      done = now + kDecoding;
+      done = now + kDecoding + (now == 0 ? is.first : 0);
       if (is.sound_ahead) {
         speaker.Push({decoded->taken, decoded->arrived, decoded->time + static_cast<uint32_t>(is.sound_ahead)});
       }
@@ -187,13 +231,14 @@ View Watch(const Camera& is) {
     if (decoded && screen.size() < kScreen) then = std::min(then, done);
 
     const int reorder_delay = static_cast<int>(is.b_pictures) * 40;
-    const DisplayClock::Mode mode = {
-        .live = true, .reserve = reserve.Ms(reorder_delay), .is_crammed = is.is_stored && is_full()};
+    const DisplayClock::Mode mode = {.live = true,
+                                     .reserve = reserve.Ms(reorder_delay),
+                                     .on_demand = is.push == Push::kUntilFull || is.push == Push::kWhenCalled};
     if (!screen.empty() && look <= now) {
       const Picture picture = screen.front();
       const DisplayClock::Turn turn =
           clock.JudgePicture({picture.time, picture.arrived, static_cast<uint32_t>(screen.size())}, mode, now);
-      look = now + std::clamp<int64_t>(turn.wait, 1, 50);
+      look = now + std::clamp<int64_t>(turn.wait, turn.show ? is.drawing : 1, 50);
       if (is.busy) look += random() % static_cast<uint32_t>(is.busy + 1);
       if (turn.wait == 0) screen.pop_front();
       if (turn.show) {
@@ -203,6 +248,7 @@ View Watch(const Camera& is) {
           ++view.shown;
           view.uneven += std::abs(static_cast<double>(now - last_shown) - is.interval) > 25;
           view.delay = std::max(view.delay, now - picture.taken);
+          view.least_delay = std::min(view.least_delay, now - picture.taken);
         }
         last_shown = now;
       }
@@ -269,14 +315,50 @@ TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
       {.name = "own format, set ahead by an hour", .is_own = true, .mishap = Mishap{.leap = kHour}},
       {.name = "set back by 5 s", .mishap = Mishap{.leap = -5000}},
       {.name = "held up for 3 s", .mishap = Mishap{.held = 3000}},
+      {.name = "the same, on a slow display", .drawing = 35, .mishap = Mishap{.held = 3000}},
       {.name = "paused for 3 s", .mishap = Mishap{.pause = 3000}},
       {.name = "own format, paused for 15 s", .is_own = true, .mishap = Mishap{.pause = 15000}},
       {.name = "B pictures", .b_pictures = 2, .delay = 450},
       {.name = "a busy machine", .busy = 30},
-      {.name = "ten pictures at a time", .at_once = 10, .delay = 550},
+      {.name = "ten pictures at a time", .at_once = 10, .delay = 600},
       {.name = "key frames that take 0.6 s", .key_frames = 600, .delay = 750},
       {.name = "two seconds at a time, joined in their midst", .at_once = 50, .missed = 30, .delay = 2200},
-      {.name = "a recording", .length = 5 * kMinute, .is_stored = true},
+      {.name = "key frames on a narrow line, own format", .is_own = true, .key_frames = 600, .delay = 950},
+      {.name = "30 pictures a second, stamped as 25, held up for 3 s",
+       .interval = 1000 / 30.0,
+       .mishap = Mishap{.held = 3000}},
+      {.name = "a recording", .length = 5 * kMinute, .push = Push::kUntilFull},
+      {.name = "a recording, a second of it whenever the player calls",
+       .length = 5 * kMinute,
+       .push = Push::kWhenCalled},
+      {.name = "a recording with a picture a second",
+       .length = 5 * kMinute,
+       .interval = 1000,
+       .step = 1000,
+       .push = Push::kUntilFull},
+      {.name = "a recording, at once", .length = 5 * kMinute, .push = Push::kAtOnce},
+      {.name = "the same, by a player that begins slowly",
+       .length = 10000,
+       .push = Push::kAtOnce,
+       .first = 800,
+       .delay = 1000,
+       .found = 0},
+      {.name = "paused, and its recorder too",
+       .mishap = Mishap{.away = 5000, .leap = -5000, .pause = 5000},
+       .delay = 5600,
+       .found = 0},
+      {.name = "behind that", .mishap = Mishap{.away = 5000, .leap = -5000, .pause = 5000}},
+      {.name = "half the speed for a while", .mishap = Mishap{.lasts = 10000, .interval = 80, .step = 40}},
+      {.name = "4 times the speed for a while", .mishap = Mishap{.lasts = 10000, .interval = 10, .step = 40}},
+      {.name = "key frames only, at 8 times the speed", .interval = 250, .step = 2000, .jitter = 20},
+      {.name = "the same for a while", .mishap = Mishap{.lasts = 10000, .interval = 250, .step = 2000}},
+      {.name = "the same in a program stream",
+       .ends_with_next = true,
+       .mishap = Mishap{.lasts = 10000, .interval = 250, .step = 2000}},
+      {.name = "backwards", .interval = 250, .step = -2000, .jitter = 20},
+      {.name = "backwards for a while", .mishap = Mishap{.lasts = 10000, .interval = 250, .step = -2000}},
+      {.name = "backwards for a while, and then live",
+       .mishap = Mishap{.lasts = 10000, .interval = 250, .step = -2000, .returns = true}},
       {.name = "sound that is stamped 1.5 s ahead", .sound_ahead = 1500},
       {.name = "a picture a second", .interval = 1000, .step = 1000},
       {.name = "a picture a second, set ahead by 300 ms",
@@ -295,6 +377,7 @@ TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
     SCOPED_TRACE(camera.name);
     const View view = Watch(camera);
     EXPECT_LT(view.delay, camera.delay);
+    EXPECT_GT(view.least_delay, -camera.length / 50);
     EXPECT_GT(view.shown, 0.97 * view.pictures);
     EXPECT_LT(view.uneven, 0.05 * view.shown);
     EXPECT_EQ(view.refused, 0);

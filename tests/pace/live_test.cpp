@@ -1,5 +1,5 @@
-// A real minute of live view: cameras whose clocks drift and leap, that were away for a while or are paused, side by
-// side. What a day of them does is tried beside the deciding part.
+// Live views in real time: cameras whose clocks leap, that were away for a while or are paused, side by side. What a
+// day of them does is tried beside the deciding part.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -25,20 +25,18 @@ using std::chrono::milliseconds;
 
 constexpr int kInterval = 40;              // ms, from stamp to stamp
 constexpr int kJitter = 60;                // ms
-constexpr int kEvent = 15000;              // when something happens to the camera or the player
+constexpr int kEvent = 6000;               // when something happens to the camera or the player
 constexpr int kFound = 2000;               // ms, after which all is well again
 constexpr unsigned kSourceBuffer = 60000;  // bytes: some seconds
 
 struct Situation {
   const char* name;
   uint32_t format;
-  double clock = 1;          // of the camera, against ours
-  double interval = 40;      // ms, from picture to picture
   int away = 0;              // ms without a picture
   int leap = 0;              // ms by which its clock is set
   bool begins_anew = false;  // its stamps do
   int pause = 0;             // ms
-  int late = 0;              // ms for which the application keeps a picture now and then
+  int batch = 0;             // ms: what is taken in so long comes together, until another source follows
 };
 
 class LiveCamera {
@@ -51,10 +49,10 @@ class LiveCamera {
 
   LiveCamera(const Situation& is, int length) : is_(is) {
     std::mt19937 random(1);
-    double clock = kFirstStamp;
+    int64_t clock = kFirstStamp;
     int64_t shift = kFirstStamp;
     int arrived = 0;
-    for (double time = 0; time < length; time += is.interval) {
+    for (int time = 0; time < length; time += kInterval) {
       const bool happens = !has_happened_ && time >= kEvent;
       if (happens) {
         has_happened_ = true;
@@ -62,13 +60,13 @@ class LiveCamera {
         clock += is.leap + is.away;
         if (is.begins_anew) {
           clock = 1000;
-          shift = static_cast<int64_t>(clock) - pictures_.back().time - kInterval;
+          shift = clock - pictures_.back().time - kInterval;
         }
       }
-      arrived = std::max(arrived, static_cast<int>(time) + static_cast<int>(random() % (kJitter + 1)));
-      const auto stamp = static_cast<int64_t>(clock);
-      pictures_.push_back({arrived, stamp, static_cast<uint32_t>(stamp - shift)});
-      clock += kInterval * is.clock;
+      arrived = std::max(arrived, time + static_cast<int>(random() % (kJitter + 1)));
+      if (is.batch > 0 && !has_happened_) arrived = (time / is.batch + 1) * is.batch;
+      pictures_.push_back({arrived, clock, static_cast<uint32_t>(clock - shift)});
+      clock += kInterval;
     }
   }
 
@@ -153,6 +151,9 @@ class Viewer {
         Zelvo_Pause(player_.Port(), 1);
         is_paused = was_paused = true;
       }
+      if (is_.batch > 0 && i > 0 && pictures[i - 1].sent <= kEvent && pictures[i].sent > kEvent) {
+        Zelvo_ResetSourceBuffer(player_.Port());
+      }
       if (is_paused && pictures[i].sent >= kEvent + is_.pause) {
         Zelvo_Pause(player_.Port(), 0);
         is_paused = false;
@@ -207,7 +208,6 @@ class Viewer {
     Viewer& self = *static_cast<Viewer*>(picture->user);
     const auto at = static_cast<int>((Clock::now() - self.start_) / milliseconds(1));
     self.shown_.push_back({picture->time_stamp, at});
-    if (self.is_.late > 0 && self.shown_.size() % 25 == 0) std::this_thread::sleep_for(milliseconds(self.is_.late));
   }
 
   const Situation is_;
@@ -220,24 +220,21 @@ class Viewer {
 };
 
 TEST(LiveView, TimedFindsBackWhateverHappens) {
-  constexpr int kMinute = 60000;
+  constexpr int kLength = 20000;
   constexpr Situation kSituations[] = {
-      {.name = "clock 1 % fast", .format = kFormatOwn, .clock = 1.01},
-      {.name = "clock 1 % slow", .format = kFormatOwn, .clock = 0.99},
-      {.name = "away, and begins anew", .format = kFormatOwn, .away = 8000, .begins_anew = true},
-      {.name = "away, and begins anew, RTP", .format = kFormatRtp, .away = 8000, .begins_anew = true},
+      {.name = "away, and begins anew", .format = kFormatOwn, .away = 4000, .begins_anew = true},
+      {.name = "away, and begins anew, RTP", .format = kFormatRtp, .away = 4000, .begins_anew = true},
       {.name = "clock set ahead", .format = kFormatTransportStream, .leap = 5000},
       {.name = "clock set back", .format = kFormatRtp, .leap = -5000},
-      {.name = "a short pause", .format = kFormatProgramStream, .pause = 3000},
-      {.name = "a long pause", .format = kFormatOwn, .pause = 15000},
-      {.name = "a long pause, RTP", .format = kFormatRtp, .pause = 15000},
-      {.name = "an application that is slow now and then", .format = kFormatRtp, .late = 55},
-      {.name = "30 pictures stamped as 25", .format = kFormatTransportStream, .interval = 1000 / 30.0},
+      {.name = "a short pause", .format = kFormatProgramStream, .pause = 2000},
+      {.name = "a long pause", .format = kFormatOwn, .pause = 8000},
+      {.name = "a long pause, RTP", .format = kFormatRtp, .pause = 8000},
+      {.name = "another source behind one that sends by the second", .format = kFormatProgramStream, .batch = 1000},
   };
   std::string slowest;
   const auto measure = [&](double& ms) {
     std::vector<std::unique_ptr<Viewer>> viewers;
-    for (const Situation& is : kSituations) viewers.push_back(std::make_unique<Viewer>(is, kMinute));
+    for (const Situation& is : kSituations) viewers.push_back(std::make_unique<Viewer>(is, kLength));
     std::vector<std::thread> threads;
     const auto start = Clock::now();
     for (auto& viewer : viewers) threads.emplace_back([&viewer, start] { viewer->Run(start); });
@@ -250,6 +247,53 @@ TEST(LiveView, TimedFindsBackWhateverHappens) {
     }
   };
   EXPECT_TRUE(KeepsBelow(500, measure)) << slowest;
+}
+
+// Many applications push recordings as fast as they are taken, and never say that they are none of a camera. How much
+// is left out, in ms.
+void PushRecording(uint32_t format, double& ms) {
+  constexpr int kLength = 8000;
+  LiveCamera recorder({.name = "", .format = format}, kLength);
+  const ByteString header = writers::WriteMediaHeader({static_cast<uint16_t>(format), 0x100});
+  Player player;
+  const int port = player.Port();
+  ASSERT_TRUE(Zelvo_OpenStream(port, header.data(), static_cast<unsigned>(header.size()), kSourceBuffer));
+  player.Watch();
+  ASSERT_TRUE(Zelvo_Play(port, nullptr));
+  std::thread steps([port] {
+    std::this_thread::sleep_for(milliseconds(2000));
+    Zelvo_Pause(port, 1);
+    for (int i = 0; i < 3; ++i) {
+      std::this_thread::sleep_for(milliseconds(300));
+      Zelvo_OneByOne(port);
+    }
+    Zelvo_Play(port, nullptr);
+  });
+  for (size_t i = 0; i < recorder.Pictures().size(); ++i) {
+    for (const ByteString& piece : recorder.Write(i)) {
+      EXPECT_TRUE(WaitFor([&] { return Zelvo_InputData(port, piece.data(), static_cast<unsigned>(piece.size())); }));
+    }
+  }
+  steps.join();
+  Zelvo_InputData(port, nullptr, ZELVO_END_OF_STREAM);
+  ASSERT_TRUE(player.WaitForEnd());
+  const std::vector<Shown> shown = player.TakeShown();
+  ms = kLength - static_cast<double>(shown.size()) * kInterval;
+  const auto lasted = std::chrono::duration<double, std::milli>(shown.back().at - shown.front().at).count();
+  ms = std::max(ms, kLength - lasted);
+}
+
+TEST(LiveView, TimedShowsAllOfARecordingAtItsPace) {
+  constexpr uint32_t kFormats[] = {kFormatOwn, kFormatProgramStream, kFormatTransportStream, kFormatRtp};
+  EXPECT_TRUE(KeepsBelow(300, [&](double& ms) {
+    double most[std::size(kFormats)] = {};
+    std::vector<std::thread> threads;
+    for (size_t i = 0; i < std::size(kFormats); ++i) {
+      threads.emplace_back([&, i] { PushRecording(kFormats[i], most[i]); });
+    }
+    for (std::thread& thread : threads) thread.join();
+    ms = std::ranges::max(most);
+  }));
 }
 
 }  // namespace

@@ -143,12 +143,19 @@ void LeaveStanding(Clip::Container container, bool steps, double& ms) {
       return Zelvo_InputData(port, pieces[i].data(), static_cast<unsigned>(pieces[i].size())) == 1;
     };
     ASSERT_TRUE(timed([&] { return WaitFor(push, std::chrono::minutes(1)); }));
+    if (steps && i == pieces.size() / 2) std::this_thread::sleep_for(std::chrono::milliseconds(2200));
     if (i != pieces.size() / 20) continue;
     ASSERT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
     ASSERT_TRUE(steps ? Zelvo_OneByOne(port) : Zelvo_Pause(port, 1));
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(1200));  // until nothing is new any more
   player.TakeShown();
+  if (steps) {
+    for (int i = 0; i < 3; ++i) ASSERT_TRUE(WaitFor([&] { return Zelvo_OneByOne(port) == 1; }));
+    const std::vector<Shown> neighbours = player.TakeShown();
+    ASSERT_EQ(neighbours.size(), 3u);
+    EXPECT_EQ(neighbours[2].time - neighbours[0].time, 2 * 40u);
+  }
   ASSERT_TRUE(steps ? Zelvo_Play(port, nullptr) : Zelvo_Pause(port, 0));
   // That the last one is whole may show only when more comes.
   const int newest = (static_cast<int>(video.frames.size()) - 2) * 40;

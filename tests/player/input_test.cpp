@@ -230,7 +230,10 @@ TEST(Input, ALiveStreamLeavesOutWhatIsLateAndShowsItsNewestPicture) {
   };
   ASSERT_TRUE(Zelvo_SetDisplayCallBackEx(port, on_picture, &screen));
   ASSERT_TRUE(Zelvo_Play(port, nullptr));
-  for (size_t i = 0; i < kPictures; ++i) ASSERT_TRUE(Push(port, camera.Picture(i, i * Camera::kFrame)));
+  for (size_t i = 0; i < kPictures; ++i) {
+    ASSERT_TRUE(Push(port, camera.Picture(i, i * Camera::kFrame)));
+    std::this_thread::sleep_for(40ms);
+  }
   Zelvo_InputData(port, nullptr, 0xFFFFFFFF);
   ASSERT_TRUE(WaitFor([&] { return screen.has_last.load(); }));
   ASSERT_TRUE(Zelvo_Stop(port));

@@ -1,0 +1,66 @@
+#include "src/ManageModule/CameraClock.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <functional>
+#include <ranges>
+#include <utility>
+
+void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand) {
+  constexpr int64_t kLeap = 500;
+  constexpr int64_t kFastest = 10;  // times the speed
+  const int64_t passed = std::max<int64_t>(arrived - std::exchange(last_arrival_, arrived), 0);
+  if (!std::exchange(has_begun_, true)) {
+    due_ = static_cast<double>(arrived) - delays_.Least(kLately);
+    stored_ = 0;
+    credit_ = last_step_ = 0;
+    return delays_.Add(static_cast<double>(arrived) - due_, arrived);
+  }
+  // A tenth is little enough to catch up unseen, and a hundredth not to be heard.
+  const auto lasted = static_cast<double>(std::clamp<int64_t>(passed, 0, std::max<int64_t>(step, 0)));
+  const double caught_up = std::min(stored_, lasted / (on_demand ? 100 : 10));
+  stored_ -= caught_up;
+  due_ += static_cast<double>(step) - caught_up;
+
+  // What comes ahead of its time one by one is sent fast; what comes all at once was stored.
+  const int64_t last_step = std::abs(std::exchange(last_step_, step));
+  const bool leaps = last_step > 0 && step - passed >= kLeap && step > 2 * last_step;
+  credit_ = std::min(credit_ + kFastest * passed, std::max(kLeap, 2 * step));
+  const double early = due_ + delays_.Least(kLately) - stored_ - static_cast<double>(arrived);
+  if (early > 0 && leaps) {
+    due_ -= early;  // its clock was set, or a recording goes on elsewhere
+  } else if (early > 0 && !on_demand && early <= static_cast<double>(credit_)) {
+    due_ -= early;
+    credit_ -= static_cast<int64_t>(early);
+  } else if (early > 0) {
+    stored_ += early;
+  }
+  delays_.Add(static_cast<double>(arrived) + stored_ - due_, arrived);
+}
+
+void CameraClock::Delays::Add(double ms, int64_t arrived) {
+  constexpr int64_t kPart = 500;
+  if (arrived - begun_ >= kPart) {
+    std::shift_right(parts_.begin(), parts_.end(), 1);
+    parts_[0] = {ms, ms};
+    begun_ = arrived;
+  }
+  parts_[0].least = std::min(parts_[0].least, ms);
+  parts_[0].most = std::max(parts_[0].most, ms);
+}
+
+double CameraClock::Delays::Least(size_t parts) const {
+  return std::ranges::min(parts_ | std::views::take(parts), {}, &Part::least).least;
+}
+
+// Late is what comes later than pictures before and behind it: where a clock runs slow, all do. Two mishaps aren't a
+// habit yet.
+double CameraClock::Delays::Usual() const {
+  constexpr size_t kMishaps = 2;
+  std::array<double, 62> late;
+  for (size_t i = 0; i < late.size(); ++i) {
+    late[i] = parts_[i + 1].most - std::max(parts_[i].least, parts_[i + 2].least);
+  }
+  std::ranges::nth_element(late, late.begin() + kMishaps, std::greater());
+  return Least(kLately) + late[kMishaps];
+}
