@@ -228,6 +228,7 @@ class CMPManager {
   void MReadDataThread();
   void SurviveShortage(uint64_t seen);
   void ReadPass(uint64_t seen);
+  bool IsAheadOfFastPlay();
   void Rest(uint32_t result, uint64_t seen);
   void LeaveBehind(uint64_t seen);
   bool MayPush() const;
@@ -365,7 +366,8 @@ class CMPManager {
     _MP_TIMER_ timer_type = 1;
     Shared<bool> by_time = true;  // else by a periodic timer
 
-    Shared<bool> sound_on = false;  // the application's choice
+    Shared<bool> sound_on = false;     // the application's choice
+    Shared<bool> sound_comes = false;  // the splitter lets it through
     Shared<bool> audio_clock = true;
     Shared<uint32_t> decode_type = 0;
     Shared<uint32_t> decode_engine = 0;

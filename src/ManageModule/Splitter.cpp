@@ -141,10 +141,6 @@ uint32_t CSplitter::SetSkipType(_MP_SKIP_TYPE_ type, int on) {
   return MP_OK;
 }
 
-bool CSplitter::Skips(_MP_SKIP_TYPE_ type) const {
-  return Kept([=](const SplitterSettings& kept) { return kept.skip[type]; });
-}
-
 uint32_t CSplitter::SetDecryptKey(_MP_DECRYPT_KEY_ key, uint32_t channel) {
   if (channel >= kStageChannels) return MP_E_PARAMETER;
   const bool clear = key.type == 0;

@@ -63,7 +63,6 @@ class CSplitter final : public CModuleStage<ISplitter, SplitterSettings>, public
   int32_t SoundStart();
 
   uint32_t SetSkipType(_MP_SKIP_TYPE_ type, int on);
-  bool Skips(_MP_SKIP_TYPE_ type) const;
   uint32_t SetDecryptKey(_MP_DECRYPT_KEY_ key, uint32_t channel);
   uint32_t SetPreRecordFlag(int on, const _MP_MEDIA_INFO_* info);
   void SetNextTime(uint32_t time);

@@ -204,6 +204,7 @@ uint32_t CMPManager::SetSkipType(_MP_SKIP_TYPE_ type, int on, int remember) {
 // Sound plays forwards at normal speed only, and returns with it.
 uint32_t CMPManager::SwitchSound(bool on) {
   if (!on) {
+    state_.sound_comes = false;
     renderer_->CloseSound(kChannelAudio);
     renderer_->ClearBuffer(MP_BUFFER_AUDIO, kChannelAudio);
     return splitter_->SetSkipType(MP_SKIP_AUDIO, 1);
@@ -214,6 +215,7 @@ uint32_t CMPManager::SwitchSound(bool on) {
   if (state_.speed != 1 || state_.status == MP_STATUS_REVERSE) return MP_OK;
   const uint32_t result = renderer_->OpenSound(kChannelAudio);
   const uint32_t split = splitter_->SetSkipType(MP_SKIP_AUDIO, 0);
+  state_.sound_comes = result == MP_OK && split == MP_OK;
   return result ? result : split;
 }
 

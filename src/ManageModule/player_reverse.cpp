@@ -28,7 +28,9 @@ uint32_t CMPManager::BackPlay() {
   if (status == MP_STATUS_REVERSE) return SetPlaySpeed(1);
   if (previous_status_ == MP_STATUS_REVERSE && (status == MP_STATUS_PAUSE || status == MP_STATUS_STEP_FORWARD)) {
     RestartGroup();
-    return SetPlaySpeed(1);
+    if (const uint32_t result = SetPlaySpeed(1)) return result;
+    SetStatus(MP_STATUS_REVERSE);  // a live stream has but one speed
+    return MP_OK;
   }
   return DoBackPlay();
 }

@@ -103,12 +103,7 @@ void CMPManager::ReadPass(uint64_t seen) {
   }
 
   const int nap = state_.speed >= 8 ? 1 : 5;
-  // Of a stream nothing comes twice: key frames that wait behind fast play are pictures that normal play skips.
-  _MP_FRAME_INFO_ shown = {};
-  if (!state_.is_file && !IsLive() && status == MP_STATUS_PLAY && WaitingFrames(kChannelVideo) > 0 &&
-      renderer_->GetCurrentFrameInfo(&shown, kChannelVideo) == MP_OK && IsThinnedOut(shown, state_.play_speed)) {
-    return wakeup_.Sleep(nap, seen);
-  }
+  if (IsAheadOfFastPlay()) return wakeup_.Sleep(nap, seen);
   uint32_t result = state_.last_result;
   if (result == MP_E_VIDEO_PENDING) {
     wakeup_.Sleep(2 * nap, seen);
@@ -137,6 +132,13 @@ void CMPManager::ReadPass(uint64_t seen) {
   if (result == MP_OK) ++frames_pushed_;
   Rest(result, seen);
   JudgePlayEnd(result, left);
+}
+
+// Of a stream nothing comes twice: key frames that wait behind fast play are pictures that normal play skips.
+bool CMPManager::IsAheadOfFastPlay() {
+  if (!IsFileLike() || state_.status != MP_STATUS_PLAY || WaitingFrames(kChannelVideo) == 0) return false;
+  _MP_FRAME_INFO_ shown = {};
+  return renderer_->GetCurrentFrameInfo(&shown, kChannelVideo) == MP_OK && IsThinnedOut(shown, state_.play_speed);
 }
 
 // Damaged data is passed over quickly, but data that can never be split or decoded doesn't keep a processor busy.
@@ -185,10 +187,8 @@ std::optional<uint32_t> CMPManager::ReadAndPush() {
   const WorkMark mark(this, WorkMark::kPushing);
   Interleaver& held = decoder_->GetInterleaver();
   const MP_STATUS status = state_.status;
-  const bool steps = status == MP_STATUS_STEP_FORWARD || status == MP_STATUS_STEP_BACK;
   // The pictures of a live stream wait for nothing.
-  held.Switch(state_.sound_on && !splitter_->Skips(MP_SKIP_AUDIO) && state_.speed == 1 && !steps && !IsReverse() &&
-              !IsLive());
+  held.Switch(state_.sound_comes && !IsReverse() && !IsLive());
   const bool is_due = held.HasDueFrame();
   uint32_t result = is_due ? uint32_t{MP_OK} : ReadFrame();
   const bool is_dry = result == MP_E_NEED_MORE_DATA || result == MP_E_SPLIT;
