@@ -84,6 +84,7 @@ int32_t CAVC264Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_
     if (!interpret(set)) return kVdecCodec;
     known_ = {format.width, format.height, 0, false, ReorderingOf(word[10], word[4]), {}};
     crop_ = {word[5], word[6], word[7], word[8]};
+    colours_ = format.colours;
     frame_num_bits_ = word[0] ? word[3] : 0;
   }
   const bool outgrown = max_references_ > references_before;

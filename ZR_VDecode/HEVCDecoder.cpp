@@ -104,6 +104,7 @@ int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR
       const uint32_t pictures = std::max(word[2], kMostReferences);
       known_ = {format.width, format.height, pictures, bit_depth, word[4], known_.thread_type};
       crop_ = {word[5], word[6], word[7], word[8]};
+      colours_ = format.colours;
       const uint32_t depth = std::clamp(word[9], 1u, 17u) - 1;
       reordering_ = {true, depth, depth};
     } else {

@@ -10,7 +10,7 @@ class CMJPEGDecoder final : public SynchronousDecoder {
  public:
   static constexpr CodecNature kNature = {.tells_size = true};
 
-  explicit CMJPEGDecoder(const JpegLibrary& library) : library_(library) {}
+  explicit CMJPEGDecoder(const JpegLibrary& library) : library_(library) { colours_.full_range = true; }
   int32_t CheckSpecData(const uint8_t* data, uint32_t length, _ZR_VDEC_VIDEO_INFO_STR_* info) override;
   int32_t InitDecoder(const _ZR_VDEC_INIT_INFO_STR_* init, uint32_t, ZR_VDEC_CALLBACK, void*) override;
 

@@ -43,6 +43,10 @@ int32_t CMPEG2Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_V
     tells_fields_ = !bits.Flag();
     bits.Skip(27);
     reordering_ = AnchorOrder::Announced(bits.Flag());
+    const auto is_display_extension = [](uint8_t code, uint8_t next) { return code == kExtension && next >> 4 == 2; };
+    bits = BitsOf(FindUnit(all, is_display_extension));
+    bits.Skip(7);
+    colours_.matrix = zelvo::ReadColourDescription(bits);
   }
   info->reordering = reordering_;
   info->headers = headers_.Follow(all);

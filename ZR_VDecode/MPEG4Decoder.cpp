@@ -39,6 +39,12 @@ Reordering ReadLayer(zelvo::BitReader layer, uint32_t* time_bits) {
   return reordering;
 }
 
+Colours ReadVisualObject(zelvo::BitReader object) {
+  if (object.Flag()) object.Skip(7);  // version
+  object.Skip(4);
+  return zelvo::ReadSignalType(object);
+}
+
 struct PictureHeader {
   uint32_t ticks;  // within its second
   bool is_coded;   // else it repeats the one before
@@ -72,6 +78,10 @@ int32_t CMPEG4Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_V
     if (!Succeeded(library_.interpret_vol(layer.data(), layer_length, &format))) return kVdecCodec;
     layer_interlaced_ = word[0] != 0;
     reordering_ = ReadLayer(BitsOf(layer), &time_bits_);
+  }
+  const auto is_visual_object = [](uint8_t code, uint8_t) { return code == kVisualObject; };
+  if (const std::span<const uint8_t> object = FindUnit({data, length}, is_visual_object); !object.empty()) {
+    colours_ = ReadVisualObject(BitsOf(object));
   }
   info->reordering = reordering_;
   info->headers = headers_.Follow({data, length});

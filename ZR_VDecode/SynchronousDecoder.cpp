@@ -58,6 +58,7 @@ int32_t SynchronousDecoder::DecodeOneFrame(const _ZR_VDEC_DECODE_PROC_INFO_STR_*
   output->width = as.width;
   output->height = as.height;
   output->size_changed = as.width != size_.width || as.height != size_.height;
+  output->colours = colours_;
   GetWatermark(output);
   output->sequel = Sequel();
   *pictures = count;

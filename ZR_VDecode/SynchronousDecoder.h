@@ -40,6 +40,7 @@ class SynchronousDecoder : public IVBaseDecoder {
 
   void* decoder_ = nullptr;
   _ZR_VDEC_INIT_INFO_STR_ size_ = {};
+  Colours colours_ = {};  // of the pictures that are decoded next
 
  private:
   ZR_AlignedPtr<void> memory_;

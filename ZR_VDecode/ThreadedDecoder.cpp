@@ -21,6 +21,7 @@ int32_t ThreadedDecoder::DecodeOneFrame(const _ZR_VDEC_DECODE_PROC_INFO_STR_* fr
   submission.frame_info[0] = submission.frame_info[1] = 0;
   submission.picture = frame->output;
   submission.crop = crop_;
+  submission.colours = colours_;
   Place(submission);
   submission.kind = KindOf({frame->stream, frame->stream_length});
   submission.answered = false;
@@ -90,6 +91,7 @@ void ThreadedDecoder::DecodeCallBack(int32_t result, _VEK_VIDEO_DECODER_PROCESS_
   VdecOutput output = kVdecNothing;
   if (result == int32_t{kCodecOk}) {
     info.order = {record->attribute, found->kind == Kind::kRestart};
+    info.colours = found->colours;
     output = self->WriteFrame(*found, slot, &info);
   } else if (result == 0) {
     info.order.skipped = found->kind != Kind::kNoPicture;

@@ -31,7 +31,8 @@ class ThreadedDecoder : public IVBaseDecoder {
     _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU record;
     uint32_t frame_info[2];
     uint8_t* picture;
-    Crop crop;  // of the parameter set that was in force
+    Crop crop;  // of the parameter set that was in force, as are the colours
+    Colours colours;
     Kind kind;
     std::atomic<bool> answered;
   };
@@ -59,7 +60,8 @@ class ThreadedDecoder : public IVBaseDecoder {
   void* decoder_ = nullptr;
   uint32_t bytes_per_sample_;
   _ZR_VDEC_INIT_INFO_STR_ size_ = {};
-  Crop crop_;  // of the last parameter set
+  Crop crop_;  // of the last parameter set, as are the colours
+  Colours colours_ = {};
 
  private:
   static void DecodeCallBack(int32_t result, _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU* record, void* decoder, int32_t slot,

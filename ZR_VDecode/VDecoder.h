@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 
+#include "common/Colours.h"
 #include "common/Fields.h"
 
 // One face over all video codecs. A handle is made for one MEDIA_CODEC_ID; ZR_VDEC_InitDecoder gives it a codec
@@ -95,6 +96,7 @@ struct _ZR_VDEC_DECODE_OUTPUT_INFO_STR_ {
   uint32_t width;
   uint32_t height;
   PictureOrder order;
+  Colours colours = {};
   // The codec keeps a picture back for a later frame to call up. Should the stream end first, this frame does.
   std::span<uint8_t> sequel;
 };

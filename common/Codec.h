@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "common/Colours.h"
+
 // The records that every video codec library takes: one to ask for memory and create a decoder, one for each
 // frame. A caller clears them before it fills them.
 
@@ -45,7 +47,8 @@ struct _VEK_VIDEO_DECODER_PROCESS_PARAM_STRU {
 struct _VEK_VIDEO_INFORMATION_STRU {
   uint32_t width;
   uint32_t height;
-  uint32_t* extension;  // words of the caller's
+  uint32_t* extension;   // words of the caller's
+  Colours colours = {};  // written by H.264 and H.265
 };
 
 // Called by the threaded codecs (H.264, HEVC) once for each frame, in the order in which they were submitted.

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "ZelvoPlayer.h"
+#include "common/Colours.h"
 
 // The container of a stream: in the media header, and the property of a source's output pin. Recordings carry these
 // numbers, and so do those of codecs: each keeps its meaning for good.
@@ -201,6 +202,7 @@ struct RENDER_PARA {
   uint32_t stream_index;    // 1: the second video stream
   uint32_t time_attribute;  // travels with the stream's device time
   int64_t arrived;          // by ZR_GetTickCount: when the player was given the last byte of a pushed picture
+  Colours colours;          // known behind the decoder
   // Null, or during the call that hands a picture to the renderer the block that holds it from its first byte. The
   // caller needs it no more: the renderer may keep it instead of a copy, and leave another in its place.
   GrowingBuffer* block;

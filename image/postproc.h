@@ -33,6 +33,15 @@ void ZoomYUV_VertDouble(const uint8_t* const* source, uint8_t* const* destinatio
                         int source_stride, int destination_stride);
 // Halves width and height.
 int POSTPROC_QuarterDownSizeYV12(const uint8_t* source, uint8_t* destination, int width, int height);
+// Makes one sample of columns x rows, at most kMostReduced each. Answers the new picture's size, which
+// is even, and leaves out what fills no block.
+constexpr uint32_t kMostReduced = 128;
+struct PictureSize {
+  uint32_t width;
+  uint32_t height;
+};
+PictureSize POSTPROC_ReduceYV12(const uint8_t* source, uint8_t* destination, PictureSize size, uint32_t columns,
+                                uint32_t rows);
 void POSTPROC_SharpenYV12(uint8_t* picture, int width, int height, int level);
 // Expands video-range samples to the full range.
 int POSTPROC_YCScaleYV12(uint8_t* picture, int width, int height);

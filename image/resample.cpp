@@ -1,4 +1,4 @@
-// Twice the height, half the size.
+// Twice the height, half the size, and blocks that become one sample.
 
 #include <algorithm>
 
@@ -45,7 +45,54 @@ void Halve(const uint8_t* source, uint8_t* destination, int width, int height, b
   }
 }
 
+// The usual numbers of columns are given at compile time, too: that makes vector code.
+template <uint32_t COLUMNS>
+void Average(const uint16_t* sums, uint8_t* destination, uint32_t count, uint32_t columns, float share) {
+  if (COLUMNS) columns = COLUMNS;
+  for (uint32_t i = 0; i < count; ++i, sums += columns) {
+    int sum = 0;
+    for (uint32_t column = 0; column < columns; ++column) sum += sums[column];
+    destination[i] = static_cast<uint8_t>(static_cast<int>(static_cast<float>(sum) * share + 0.5f));
+  }
+}
+
+// Adds up whole rows first, since most of the samples go there.
+void ReducePlane(const uint8_t* source, uint8_t* destination, size_t stride, PictureSize reduced, uint32_t columns,
+                 uint32_t rows) {
+  constexpr uint32_t kBatch = 4096;
+  uint16_t sums[kBatch];
+  const uint32_t most = kBatch / columns;
+  const float share = 1 / static_cast<float>(columns * rows);
+  const auto average = columns == 2 ? Average<2> : columns == 3 ? Average<3> : Average<0>;
+  for (uint32_t y = 0; y < reduced.height; ++y, source += rows * stride) {
+    for (uint32_t x = 0; x < reduced.width; x += most) {
+      const uint32_t count = std::min(most, reduced.width - x), length = count * columns;
+      const uint8_t* from = source + size_t{x} * columns;
+      std::fill_n(sums, length, uint16_t{0});
+      for (uint32_t row = 0; row < rows; ++row, from += stride) {
+        for (uint32_t i = 0; i < length; ++i) sums[i] = static_cast<uint16_t>(sums[i] + from[i]);
+      }
+      average(sums, destination, count, columns, share);
+      destination += count;
+    }
+  }
+}
+
 }  // namespace
+
+PictureSize POSTPROC_ReduceYV12(const uint8_t* source, uint8_t* destination, PictureSize size, uint32_t columns,
+                                uint32_t rows) {
+  const PictureSize chroma = {size.width / 2, size.height / 2};
+  const PictureSize pairs = {chroma.width / columns, chroma.height / rows};
+  const PictureSize reduced = {2 * pairs.width, 2 * pairs.height};
+  ReducePlane(source, destination, size.width, reduced, columns, rows);
+  for (int plane = 0; plane < 2; ++plane) {
+    const size_t from = size_t{size.width} * size.height + size_t(plane) * chroma.width * chroma.height;
+    const size_t to = size_t{reduced.width} * reduced.height + size_t(plane) * pairs.width * pairs.height;
+    ReducePlane(source + from, destination + to, chroma.width, pairs, columns, rows);
+  }
+  return reduced;
+}
 
 int POSTPROC_VerInterpolateYV12(const uint8_t* source, uint8_t* destination, int width, int output_height) {
   if (width % 16 || output_height < 4) return 0;

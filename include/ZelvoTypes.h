@@ -85,7 +85,7 @@ typedef struct tagFECParam {
   float right;
   float top;
   float bottom;
-  float zoom;            /* of a PTZ view, 0 to 1 */
+  float zoom;            /* of a PTZ view: from 0, a right angle from side to side, to 1, a tenth of that */
   float wide_scan_angle; /* by which a view all round is turned */
   uint8_t colour[4];     /* of the outline: red, green, blue, alpha */
 } tagFECParam;

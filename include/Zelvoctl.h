@@ -25,8 +25,10 @@
  * Threads. Any thread may call any function; calls for one port follow each other, calls for different ports run side
  * by side. A function copies what it is given, but for the buffer of Zelvo_SetDecCallBackEx.
  *
- * Windows are X11 window ids of the display that DISPLAY names, cast to void*; the picture fills them. Regions are
- * the up to four windows of one picture: 0 the main one, 1 to 3 further ones.
+ * Windows are X11 window ids of the display that DISPLAY names, cast to void*; the picture fills them. The library puts
+ * a window of its own inside, which covers what the application draws there: draw in a callback. Keys and the mouse
+ * still reach the application's window. Regions are the up to four windows of one picture: 0 the main one, 1 to 3
+ * further ones.
  *
  * Some troubles are also printed to standard output. Plain C99. */
 #ifndef ZELVOCTL_H
@@ -468,8 +470,8 @@ ZELVO_API int Zelvo_RenderPrivateData(int port, unsigned int kind, int on);
 /* The picture on screen, while something plays, as a BMP of 32 bits a pixel. The buffer has width x height x 4 + 54
  * bytes or more, else ZELVO_SMALL_BUFFER; size tells how many were written. Nothing that the windows add is in it: no
  * turn, no part, no analysis data. A picture of 704 x 288 or 704 x 240 is one field: every snapshot and conversion of
- * it is twice as high, and its BMP needs twice the room, else ZELVO_BUFFER_FULL. Snapshots keep the levels of video, 16
- * to 235, and so are paler than the window. */
+ * it is twice as high, and its BMP needs twice the room, else ZELVO_BUFFER_FULL. Snapshots keep the picture's
+ * samples: those in video range, 16 to 235, are paler than the window. */
 ZELVO_API int Zelvo_GetBMP(int port, unsigned char* buffer, unsigned int buffer_size, unsigned int* size);
 /* The same as a JPEG, in a buffer of width x height x 3 / 2 bytes or more. */
 ZELVO_API int Zelvo_GetJPEG(int port, unsigned char* buffer, unsigned int buffer_size, unsigned int* size);
@@ -507,8 +509,9 @@ ZELVO_API int ZElvo_ConvertToBmpFile(char* data, int size, int width, int height
  * buffers. */
 
 /* On the display thread, after each picture was drawn into the region's window: draw on top of it. The window's
- * OpenGL ES context is current on the thread, and context is null. A picture that stands still is drawn again twice a
- * second in region 0. */
+ * OpenGL ES 2 context is current on the thread, and context is null. The viewport is the whole window, so
+ * glGetIntegerv(GL_VIEWPORT) tells its size; blending, all tests and masks are off, and no buffer is bound. What is set
+ * there needn't be set back. A picture that stands still is drawn again twice a second in region 0. */
 typedef void (*ZelvoDrawCB)(int port, void* context, void* user);
 ZELVO_API int Zelvo_RegisterDrawFun(int port, ZelvoDrawCB function, void* user);
 ZELVO_API int Zelvo_RigisterDrawFun(int port, ZelvoDrawCB function, void* user);

@@ -33,12 +33,14 @@ class Context {
     const std::unique_lock<std::mutex> turn_;
   };
 
-  // Within a Work: others draw while the application is called, which may take long or wait for them.
+  // Within a Work: others draw while the application is called, which may take long or wait for them. It may draw, and
+  // leave the context as it likes.
   template <typename Call>
   void CallOut(Call call) const {
     if (turns_) turns_->unlock();
     call();
     if (turns_) turns_->lock();
+    TidyUp();
   }
   // For what is drawn from inside such a call.
   std::unique_lock<std::mutex> TakeTurn() const {
@@ -46,6 +48,7 @@ class Context {
   }
 
  private:
+  static void TidyUp();
   void LetGo() const { eglMakeCurrent(screen_.Egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT); }
 
   const Screen& screen_;

@@ -113,6 +113,7 @@ struct Port {
 struct Settings {
   std::array<Port, kPorts> ports;
   std::array<float, 4> circle = {0.5f, 0.5f, 0.5f, 0.5f};  // centre, half the size
+  Colours colours = {};
   uint32_t show_mode = 2;
   uint32_t current = 0;
 };
@@ -284,7 +285,7 @@ class Fisheye {
       picture_program_ = MakeProgram(kVertex, (std::string(kYv12Shader) + kLook + kPictureFragment).c_str());
     }
     SetLook(picture_program_, settings, port);
-    texture_.Use(picture_program_);
+    texture_.Use(picture_program_, settings.colours);
     DrawQuad();
   }
 
@@ -356,7 +357,13 @@ int GR_DestroyHandle(void* handle) {
 int GR_Init(void* handle, int, int) {
   return handle != nullptr;
 }
-int GR_SetConfig(void* handle, int, void*) {
+int GR_SetConfig(void* handle, int code, void* value) {
+  if (handle && value && code == kConfigColours) {
+    static_cast<Fisheye*>(handle)->With([&](Settings& settings) {
+      settings.colours = *static_cast<const Colours*>(value);
+      return true;
+    });
+  }
   return handle != nullptr;
 }
 

@@ -12,7 +12,6 @@ using GR_DrawCallback = void (*)(void* user, uint32_t port, uint32_t, void* cont
 GLYREND_API void* GR_CreateHandle();
 GLYREND_API int GR_DestroyHandle(void* handle);
 GLYREND_API int GR_Init(void* handle, int pixel_format, int engine);
-// Takes every code; none has an effect here.
 GLYREND_API int GR_SetConfig(void* handle, int code, void* value);
 
 // effect: a FisheyeEffect.

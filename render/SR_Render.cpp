@@ -93,6 +93,11 @@ class Renderer {
     return glGetError() == GL_NO_ERROR;
   }
 
+  void SetColours(const Colours& colours) {
+    std::lock_guard lock(drawing_mutex_);
+    colours_ = colours;
+  }
+
   void SetPart(const tagSRRectF& part) {
     std::lock_guard lock(drawing_mutex_);
     part_ = part;
@@ -108,10 +113,7 @@ class Renderer {
       return std::max(static_cast<uint32_t>(static_cast<float>(side) * (to - from) + 0.5f), 1u);
     };
     const Size shown{share(picture.width, part_.left, part_.right), share(picture.height, part_.top, part_.bottom)};
-    if (target_->Begin(context_.Get(), shown) && Show()) return true;
-    // Its id may come again, for another window.
-    if (context_.MakeCurrent()) target_.reset();
-    return false;
+    return target_->Begin(context_.Get(), shown) && Show();
   }
 
   bool DrawLines(const tagSRPointF* const* points, int count, const tagSRColor& color, int width) {
@@ -159,26 +161,11 @@ class Renderer {
   }
 
   void DrawPicture() {
-    // The application's callback may have left anything.
-    glBindBuffer(GL_ARRAY_BUFFER, 0);
-    for (const GLenum test : {GL_BLEND, GL_SCISSOR_TEST, GL_CULL_FACE, GL_DEPTH_TEST, GL_STENCIL_TEST}) glDisable(test);
-    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-    const Size window = target_->GetSize(), picture = texture_.GetSize();
-    const float scale = std::max(static_cast<float>(picture.width) * (part_.right - part_.left) / static_cast<float>(window.width),
-                                 static_cast<float>(picture.height) * (part_.bottom - part_.top) / static_cast<float>(window.height));
-    const int taps = std::clamp(static_cast<int>(scale / 3 + 0.5f), 1, 4);
-    if (taps != taps_ && picture_program_) {
-      glDeleteProgram(picture_program_);
-      picture_program_ = 0;
-    }
-    taps_ = taps;
     if (!picture_program_) {
-      picture_program_ = MakeProgram(kPictureVertex, ("#define TAPS " + std::to_string(taps) + "\n" + kYv12Shader + kPictureFragment).c_str());
+      picture_program_ = MakeProgram(kPictureVertex, (std::string(kYv12Shader) + kPictureFragment).c_str());
     }
     glUseProgram(picture_program_);
-    texture_.Use(picture_program_);
-    glUniform2f(glGetUniformLocation(picture_program_, "pixel"), (part_.right - part_.left) / static_cast<float>(window.width),
-                (part_.bottom - part_.top) / static_cast<float>(window.height));
+    texture_.Use(picture_program_, colours_);
     glUniform4f(glGetUniformLocation(picture_program_, "part"), part_.left, part_.top, part_.right - part_.left,
                 part_.bottom - part_.top);
     constexpr float kCorners[] = {0, 0, 1, 0, 0, 1, 1, 1};
@@ -216,9 +203,9 @@ class Renderer {
   std::unique_ptr<Target> target_;
   Yv12Texture texture_;
   GLuint picture_program_ = 0;
-  int taps_ = 0;
   GLuint line_program_ = 0;
   tagSRRectF part_{0, 1, 0, 1};
+  Colours colours_ = {};
   bool drawing_ = false;  // on this thread, since only the callback may ask
 };
 
@@ -247,7 +234,8 @@ int SR_DestroyHandle(void* handle) {
 int SR_Init(void* handle, int, int, int) {
   return handle != nullptr;
 }
-int SR_SetConfig(void* handle, int, void*) {
+int SR_SetConfig(void* handle, int code, void* value) {
+  if (handle && value && code == kConfigColours) At(handle)->SetColours(*static_cast<const Colours*>(value));
   return handle != nullptr;
 }
 // SR_Display also takes another window.

@@ -31,7 +31,8 @@ using SR_DrawCallback = void (*)(void* user, uint32_t, uint32_t, void* context, 
 GLYREND_API void* SR_CreateHandle();
 GLYREND_API int SR_DestroyHandle(void* handle);
 GLYREND_API int SR_Init(void* handle, int pixel_format, int engine, int);
-// Takes every code; none has an effect here.
+// For SR_SetConfig and GR_SetConfig, which take every code, but heed no other: the Colours of the pictures that follow.
+constexpr int kConfigColours = 0x1000;
 GLYREND_API int SR_SetConfig(void* handle, int code, void* value);
 GLYREND_API int SR_AddSubPort(void* handle, void* window, uint32_t port, int effect);
 GLYREND_API int SR_DelSubPort(void* handle, uint32_t port);

@@ -5,11 +5,18 @@
 Target::~Target() {
   if (picture_) glDeleteTextures(1, &picture_);
   if (frame_buffer_) glDeleteFramebuffers(1, &frame_buffer_);
+  CloseWindow();
+}
+
+void Target::CloseWindow() {
   if (surface_ != EGL_NO_SURFACE) {
     eglMakeCurrent(screen_.Egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
     eglDestroySurface(screen_.Egl(), surface_);
   }
   if (child_) screen_.Destroy(child_);
+  surface_ = EGL_NO_SURFACE;
+  child_ = 0;
+  is_seen_ = false;
 }
 
 bool Target::Begin(EGLContext context, Size wanted) {
@@ -21,6 +28,8 @@ bool Target::Begin(EGLContext context, Size wanted) {
 bool Target::BeginWindow(EGLContext context) {
   Size size;
   if (!screen_.GetSize(parent_, size)) return false;
+  // Ours went with the application's window, and another one has got its id.
+  if (Size own; child_ && !screen_.GetSize(child_, own)) CloseWindow();
   if (!child_) {
     child_ = screen_.MakeWindow(size);
     // Before it could go with the application's window: some drivers crash on a window that is gone.

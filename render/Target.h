@@ -25,6 +25,7 @@ class Target {
 
  private:
   bool BeginWindow(EGLContext context);
+  void CloseWindow();
   bool BeginPicture(EGLContext context, Size wanted);
 
   const Screen& screen_;

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-// ITU-R BT.601, video range.
 const char kYv12Shader[] = R"(
 #ifdef GL_FRAGMENT_PRECISION_HIGH
 precision highp float;
@@ -10,33 +9,46 @@ precision highp float;
 precision mediump float;
 #endif
 uniform sampler2D luma, v, u;
-#ifndef TAPS
-#define TAPS 1
-#endif
-#define CHROMA_TAPS ((TAPS + 1) / 2)
-uniform vec2 pixel;  // of the window, in texture coordinates
+uniform float black, luma_gain;
+uniform vec4 chroma_gain;  // of red by v, of green by u and v, of blue by u
 vec3 picture_color(vec2 at) {
-#if TAPS > 1
-  float y = 0.0, b = 0.0, r = 0.0;
-  for (int i = 0; i < TAPS; ++i)
-    for (int k = 0; k < TAPS; ++k) y += texture2D(luma, at + ((vec2(i, k) + 0.5) / float(TAPS) - 0.5) * pixel).r;
-  for (int i = 0; i < CHROMA_TAPS; ++i)
-    for (int k = 0; k < CHROMA_TAPS; ++k) {
-      vec2 place = at + ((vec2(i, k) + 0.5) / float(CHROMA_TAPS) - 0.5) * pixel;
-      b += texture2D(u, place).r;
-      r += texture2D(v, place).r;
-    }
-  y = 1.164384 * (y / float(TAPS * TAPS) - 0.0627451);
-  b = b / float(CHROMA_TAPS * CHROMA_TAPS) - 0.5019608;
-  r = r / float(CHROMA_TAPS * CHROMA_TAPS) - 0.5019608;
-#else
-  float y = 1.164384 * (texture2D(luma, at).r - 0.0627451);
+  float y = luma_gain * (texture2D(luma, at).r - black);
   float b = texture2D(u, at).r - 0.5019608;
   float r = texture2D(v, at).r - 0.5019608;
-#endif
-  return vec3(y + 1.596027 * r, y - 0.391762 * b - 0.812968 * r, y + 2.017232 * b);
+  return vec3(y + chroma_gain.x * r, y - chroma_gain.y * b - chroma_gain.z * r, y + chroma_gain.w * b);
 }
 )";
+
+namespace {
+
+// The shares of red and blue in luma.
+struct Weights {
+  float red;
+  float blue;
+};
+Weights WeightsOf(uint8_t matrix) {
+  switch (matrix) {
+    case 1:
+      return {0.2126f, 0.0722f};  // BT.709
+    case 9:
+    case 10:
+      return {0.2627f, 0.0593f};  // BT.2020
+    default:
+      return {0.299f, 0.114f};  // BT.601
+  }
+}
+
+void SetColours(GLuint program, const Colours& colours) {
+  const auto [red, blue] = WeightsOf(colours.matrix);
+  const float green = 1 - red - blue;
+  const float chroma = colours.full_range ? 2 : 2 * 255.f / 224;
+  const float u = chroma * (1 - blue), v = chroma * (1 - red);
+  glUniform1f(glGetUniformLocation(program, "black"), colours.full_range ? 0 : 16.f / 255);
+  glUniform1f(glGetUniformLocation(program, "luma_gain"), colours.full_range ? 1 : 255.f / 219);
+  glUniform4f(glGetUniformLocation(program, "chroma_gain"), v, u * blue / green, v * red / green, u);
+}
+
+}  // namespace
 
 GLuint MakeProgram(const char* vertex_shader, const char* fragment_shader) {
   const GLuint program = glCreateProgram();
@@ -83,7 +95,7 @@ void Yv12Texture::Upload(const uint8_t* picture, Size size) {
   }
 }
 
-void Yv12Texture::Use(GLuint program) const {
+void Yv12Texture::Use(GLuint program, const Colours& colours) const {
   constexpr const char* kNames[] = {"luma", "v", "u"};
   for (int plane = 0; plane < 3; ++plane) {
     glActiveTexture(GL_TEXTURE0 + static_cast<GLenum>(plane));
@@ -91,4 +103,5 @@ void Yv12Texture::Use(GLuint program) const {
     glUniform1i(glGetUniformLocation(program, kNames[plane]), plane);
   }
   glActiveTexture(GL_TEXTURE0);
+  SetColours(program, colours);
 }

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "common/Colours.h"
 #include "render/Screen.h"
 
 // Links a program whose attribute 0 is a corner of the picture; 0 when the driver refuses it.
@@ -19,7 +20,7 @@ class Yv12Texture {
   // Three planes back to back.
   void Upload(const uint8_t* picture, Size size);
   // Binds the planes for a program that contains kYv12Shader.
-  void Use(GLuint program) const;
+  void Use(GLuint program, const Colours& colours) const;
   Size GetSize() const { return size_; }
 
  private:

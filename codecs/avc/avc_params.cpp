@@ -110,17 +110,10 @@ void skip_hrd(zelvo::BitReader& reader) {
   reader.Skip(20);
 }
 
-// The VUI: video_full_range_flag, and max_num_reorder_frames + 1, 0 when it isn't there.
-void read_vui(zelvo::BitReader& reader, uint32_t& full_range, uint32_t& reorder) {
-  constexpr uint32_t kExtendedSar = 255;
+// The VUI: its colours, and max_num_reorder_frames + 1, 0 when it isn't there.
+void read_vui(zelvo::BitReader& reader, Colours& colours, uint32_t& reorder) {
   if (!reader.Flag()) return;
-  if (reader.Flag() && reader.Read(8) == kExtendedSar) reader.Skip(32);  // aspect ratio
-  if (reader.Flag()) reader.Skip(1);                                     // overscan
-  if (reader.Flag()) {                                                   // video signal type
-    reader.Skip(3);                                                      // video_format
-    full_range = reader.Flag();
-    if (reader.Flag()) reader.Skip(24);  // colours
-  }
+  colours = zelvo::ReadVuiColours(reader);
   if (reader.Flag()) {  // chroma location
     reader.ReadUe();
     reader.ReadUe();
@@ -235,6 +228,7 @@ int32_t AVCDEC_interpret_sps(const uint8_t* data, uint32_t length, _VEK_VIDEO_IN
   uint32_t* word = info->extension;
   word[9] = 0;
   word[10] = 0;
+  info->colours = {};
   AVCDEC_SPS sps = {};
   PictureSize picture;
   const uint32_t result = read_sps(reader, sps, picture);
@@ -252,6 +246,7 @@ int32_t AVCDEC_interpret_sps(const uint8_t* data, uint32_t length, _VEK_VIDEO_IN
   word[7] = row_unit * sps.frame_crop_top_offset;
   word[8] = row_unit * sps.frame_crop_bottom_offset;
   if (sps.frame_crop_left_offset != 0) return static_cast<int32_t>(kCodecUnsupported);
-  read_vui(reader, word[9], word[10]);
+  read_vui(reader, info->colours, word[10]);
+  word[9] = info->colours.full_range;
   return kCodecOk;
 }

@@ -3,7 +3,7 @@
 #include "codecs/hevc/hevc_syntax.h"
 
 // Video and sequence parameter sets. Neither is read to its end: nothing behind the VPS's buffering, or in and behind
-// the VUI, changes a sample, and encoders' slips there shall not cost a picture.
+// the VUI, changes a sample, and encoders' slips there shall not cost a picture. Only colours are looked up there.
 
 namespace {
 
@@ -181,5 +181,6 @@ int32_t HEVCDEC_interpret_sps(zelvo::BitReader& bits, _VEK_VIDEO_INFORMATION_STR
   for (int side = 0; side < 4; ++side) word[5 + side] = static_cast<uint32_t>(notes.conformance_window[side]);
   word[9] = static_cast<uint32_t>(notes.buffering.num_reorder_pics) + 1;
   word[10] = notes.sps_id;
+  info->colours = bits.Flag() ? zelvo::ReadVuiColours(bits) : Colours{};
   return kCodecOk;
 }

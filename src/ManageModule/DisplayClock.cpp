@@ -106,7 +106,7 @@ uint32_t DisplayClock::LeftOut(double speed, uint32_t waiting) {
 // Once for each frame.
 void DisplayClock::FollowCamera(uint32_t time, int64_t arrived, const Mode& mode, int64_t now) {
   // A recording that is pushed goes on at an earlier place. The pictures of a camera would be late.
-  if (mode.is_crammed && Distance(start_time_, time) < -kLeap) Restart(true);
+  if (mode.on_demand && Distance(start_time_, time) < -kLeap) Restart(true);
   if (std::exchange(restart_, false)) {
     went_on_ = now;
     began_ = 0;

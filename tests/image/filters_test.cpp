@@ -204,6 +204,32 @@ TEST(Resample, HalvesPictures) {
   EXPECT_EQ(POSTPROC_QuarterDownSizeYV12(nullptr, &sample, 16, 16), 0);
 }
 
+TEST(Resample, AveragesBlocks) {
+  for (const auto& [columns, rows] : {std::pair{2, 2}, {3, 5}, {7, 1}}) {
+    SCOPED_TRACE(testing::Message() << columns << "x" << rows);
+    const Yv12 picture(70, 44, 7);
+    const PictureSize size = {2 * (35 / uint32_t(columns)), 2 * (22 / uint32_t(rows))};
+    Bytes reduced(size.width * size.height * 3 / 2);
+    const PictureSize answer =
+        POSTPROC_ReduceYV12(picture.samples.data(), reduced.data(), {70, 44}, uint32_t(columns), uint32_t(rows));
+    ASSERT_EQ(std::pair(answer.width, answer.height), std::pair(size.width, size.height));
+    const uint8_t* plane = picture.samples.data();
+    size_t at = 0;
+    for (const int half : {1, 2, 2}) {
+      for (int y = 0; y < int(size.height) / half; ++y) {
+        for (int x = 0; x < int(size.width) / half; ++x) {
+          double sum = 0;
+          for (int i = 0; i < columns * rows; ++i) {
+            sum += plane[(y * rows + i / columns) * (70 / half) + x * columns + i % columns];
+          }
+          ASSERT_NEAR(reduced[at++], sum / (columns * rows), 0.51);
+        }
+      }
+      plane += 70 / half * (44 / half);
+    }
+  }
+}
+
 // Where each sample goes, by the definition of the turn.
 TEST(Rotate, TurnsEveryPlane) {
   for (auto [width, height] : {std::pair{2, 2}, {70, 44}, {5, 3}, {1, 4}}) {

@@ -1,3 +1,6 @@
+#include <EGL/egl.h>
+#include <GLES2/gl2.h>
+#include <GLES2/gl2ext.h>
 #include <gtest/gtest.h>
 #include <malloc.h>
 
@@ -128,6 +131,71 @@ TEST_F(RenderTest, CallbackDrawsOnThePicture) {
   EXPECT_EQ(shot.Rgb(10, 100), 0u);
   const tagSRColor red{1, 0, 0, 1};
   EXPECT_FALSE(SR_DrawLines(renderer_, nullptr, 2, 0, &red, 2));
+}
+
+// As an application's may that draws on the pictures.
+TEST_F(RenderTest, DrawsWhateverTheCallbackLeft) {
+  const std::pair<const char*, void (*)()> leftovers[] = {
+      {"buffer",
+       [] {
+         GLuint buffer;
+         glGenBuffers(1, &buffer);
+         glBindBuffer(GL_ARRAY_BUFFER, buffer);
+         glBufferData(GL_ARRAY_BUFFER, 256, nullptr, GL_STATIC_DRAW);
+       }},
+      {"vertex array",
+       [] {
+         GLuint array;
+         reinterpret_cast<PFNGLGENVERTEXARRAYSOESPROC>(eglGetProcAddress("glGenVertexArraysOES"))(1, &array);
+         reinterpret_cast<PFNGLBINDVERTEXARRAYOESPROC>(eglGetProcAddress("glBindVertexArrayOES"))(array);
+       }},
+      {"frame buffer",
+       [] {
+         GLuint buffer;
+         glGenFramebuffers(1, &buffer);
+         glBindFramebuffer(GL_FRAMEBUFFER, buffer);
+       }},
+      {"blending",
+       [] {
+         glEnable(GL_BLEND);
+         glBlendFunc(GL_ONE, GL_ONE);
+       }},
+      {"clip",
+       [] {
+         glEnable(GL_SCISSOR_TEST);
+         glScissor(0, 0, 5, 5);
+       }},
+      {"mask", [] { glColorMask(GL_FALSE, GL_TRUE, GL_TRUE, GL_TRUE); }},
+      {"error", [] { glEnable(GL_RGBA); }}};
+  void* const window = screen_->Open(0, 300, 200, 200);
+  const std::vector<uint8_t> white = [] {
+    std::vector<uint8_t> picture(64 * 64 * 3 / 2, 128);
+    std::fill_n(picture.begin(), 64 * 64, uint8_t{235});
+    return picture;
+  }();
+  for (const auto& [name, leave] : leftovers) {
+    SCOPED_TRACE(name);
+    SR_SetCallBack(
+        renderer_, 0, 0, [](void* user, auto...) { (*static_cast<void (*const*)()>(user))(); },
+        const_cast<void (**)()>(&leave));
+    ASSERT_TRUE(SR_UpdateFrameData(renderer_, white.data(), 64, 64, nullptr));
+    ASSERT_TRUE(SR_Display(renderer_, 0, window));
+    SR_SetCallBack(renderer_, 0, 0, nullptr, nullptr);
+    EXPECT_TRUE(SR_UpdateFrameData(renderer_, picture_.data(), kWidth, kHeight, nullptr));
+    EXPECT_TRUE(SR_Display(renderer_, 0, window));
+    ExpectFields(screen_->Look(window), 0);
+  }
+}
+
+// A viewer that starts again may get the ids that it had.
+TEST_F(RenderTest, FillsANewWindowWithTheIdOfADeadOne) {
+  ASSERT_TRUE(SR_UpdateFrameData(renderer_, picture_.data(), kWidth, kHeight, nullptr));
+  void* const window = screen_->Open(0, 300, 200, 200);
+  ASSERT_TRUE(SR_Display(renderer_, 0, window));
+  screen_->Close(window);
+  screen_->Open(300, 300, 200, 200, window);
+  ASSERT_TRUE(SR_Display(renderer_, 0, window));
+  ExpectFields(screen_->Look(window), 0);
 }
 
 TEST_F(RenderTest, SurvivesAWindowThatIsGone) {

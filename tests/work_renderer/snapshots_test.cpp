@@ -51,7 +51,7 @@ TEST(Snapshots, HoldThePictureOnScreen) {
   info.format = 2;
   EXPECT_EQ(renderer->module->GetPictureData(&info, 0), MP_E_NOT_SUPPORTED);
   VideoRenderer empty;
-  EXPECT_EQ(empty.module->GetPictureData(&info, 0), MP_E_ORDER);
+  EXPECT_EQ(empty.module->GetPictureData(&info, 0), MP_E_NO_PICTURE);
 }
 
 TEST(Snapshots, HoldAPartOfThePicture) {

@@ -126,6 +126,36 @@ TEST_F(WindowDisplay, TargetsLieOnWhatTheyMarkHoweverItIsShown) {
   EXPECT_EQ(display_->SetRotateAngle(3), MP_E_NOT_SUPPORTED);
 }
 
+// The part that is chosen stays the same in pixels.
+TEST_F(WindowDisplay, AChosenPartFollowsThePicturesSize) {
+  constexpr _MP_RECT_ kPart = {32, 24, 192, 120};
+  ASSERT_EQ(Show(kPart), MP_OK);
+  // The same scene from further away: it fills the upper left quarter.
+  std::vector<uint8_t> wide(picture_.size() * 4, 128);
+  std::fill_n(wide.begin(), 4 * kWidth * kHeight, uint8_t{16});
+  for (int y = 0; y < kHeight; ++y) std::copy_n(&picture_[size_t(y * kWidth)], kWidth, &wide[size_t(y * 2 * kWidth)]);
+  node_.data = wide.data();
+  node_.data_length = uint32_t(wide.size());
+  node_.frame.width = 2 * kWidth;
+  node_.frame.height = 2 * kHeight;
+  ASSERT_EQ(Show(kPart), MP_OK);
+  ExpectNear(Find(screen_.Look(window_), IsWhite), {0.2, 0.25, 0.6, 0.75});
+}
+
+// One sample for each pixel of the window would miss most of them.
+TEST_F(WindowDisplay, ThinLinesStayInASmallWindow) {
+  for (int y = 0; y < kHeight; ++y) {
+    for (int x = 0; x < kWidth; ++x) picture_[size_t(y * kWidth + x)] = x % 32 == 1 ? 235 : 16;
+  }
+  ASSERT_EQ(Show(), MP_OK);
+  screen_.Resize(window_, kWidth / 8, kHeight / 8);
+  ASSERT_EQ(Show(), MP_OK);
+  const auto shot = screen_.Look(window_);
+  for (int x = 0; x < shot.width; ++x) {
+    EXPECT_NEAR(int(shot.Rgb(x, shot.height / 2) & 255), x % 4 == 0 ? 255 / 8 : 0, 2) << x;
+  }
+}
+
 TEST_F(WindowDisplay, MotionLiesOnWhatMoved) {
   info_->sections = ZELVO_HAS_MOTION;
   info_->motion = {kWidth, kHeight, 16, 16, kWidth / 16, kHeight / 16, {}};

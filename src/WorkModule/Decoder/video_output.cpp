@@ -3,6 +3,7 @@
 
 #include "common/CallbackMark.h"
 #include "common/DecodeCallbackMutex.h"
+#include "common/PictureInfo.h"
 #include "src/WorkModule/Decoder/FrameChoice.h"
 #include "src/WorkModule/Decoder/ZRVDecoder.h"
 
@@ -43,6 +44,7 @@ void CZRVDecoder::CompleteSlot(PictureSlot* slot, uint32_t pictures, const _ZR_V
   if (info.size_changed) {
     slot->length = static_cast<uint32_t>(uint64_t{description.width} * description.height * 3 / 2);
   }
+  description.colours = info.colours;
   CheckWaterMark(slot, info.watermark, info.watermark_length);
   if (pictures > 0) {
     state_.told_undecodable = false;
@@ -149,18 +151,10 @@ void CZRVDecoder::DoDecodeCallback(uint8_t* data, uint32_t length, const RENDER_
   CMPLock lock(callback_mutex_);
   const MP_DecodeCB function = decode_callback_;
   if (!function) return;
-  _MP_FRAME_INFO_ frame = {};
-  frame.type = kRenderYv12;
+  _MP_FRAME_INFO_ frame = DescribePicture(description);
   frame.data_length = length;
-  frame.frame_number = description.frame_number;
-  frame.absolute_frame_number = description.container_frame_number;
-  frame.time_stamp = description.time_stamp;
-  frame.absolute_time_stamp = description.absolute_time_stamp;
   frame.time_per_frame = frame_interval;
-  frame.width = description.width;
-  frame.height = description.height;
   frame.data = data;
-  frame.system_time = description.time;
   void* const player = owner_ ? owner_->GetPlayHandle() : nullptr;
   CallbackMark mark(CallbackKind::kDecode, player);
   function(player, &frame, decode_user_, static_cast<int>(channel_));

@@ -417,7 +417,7 @@ void FisheyeViews::Outline(const View& on) {
   }
 }
 
-void FisheyeViews::Show(const uint8_t* picture, uint32_t width, uint32_t height) {
+void FisheyeViews::Show(const uint8_t* picture, uint32_t width, uint32_t height, Colours colours) {
   std::shared_ptr<const Handles> handles;
   {
     const CMPLock lock(mutex_);
@@ -425,7 +425,10 @@ void FisheyeViews::Show(const uint8_t* picture, uint32_t width, uint32_t height)
     if (has_view) handles = handles_;
   }
   if (!handles) return;
-  for (void* handle : handles->handle) handles->library.GR_UpdateFrameData(handle, picture, width, height);
+  for (void* handle : handles->handle) {
+    handles->library.GR_SetConfig(handle, kConfigColours, &colours);
+    handles->library.GR_UpdateFrameData(handle, picture, width, height);
+  }
   for (uint32_t port = 1; port < kViews; ++port) {
     View view;
     {

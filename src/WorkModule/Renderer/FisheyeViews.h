@@ -93,7 +93,7 @@ class FisheyeViews {
   uint32_t ResetFishEyeHardFlag();
 
   // Draws all views of a picture.
-  void Show(const uint8_t* picture, uint32_t width, uint32_t height);
+  void Show(const uint8_t* picture, uint32_t width, uint32_t height, Colours colours = {});
   // The circle that came with the stream; one that the application set goes before it.
   uint32_t ProcessFishEyeInfo(const IntelCircle& data);
   // For the next recording.

@@ -4,6 +4,8 @@
 #include <new>
 
 #include "common/CallbackMark.h"
+#include "common/PictureInfo.h"
+#include "image/postproc.h"
 #include "image/rotate.h"
 
 namespace {
@@ -44,7 +46,6 @@ uint32_t COpenGLDisplay::InitDisplay(void* window, int) {
   library->SR_AddSubPort(renderer, window, 0, 0);
   library->SR_SetCallBack(renderer, 0, 0, OpenGLDisplayCallBack, this);
   library->SR_SetVerticalSyncPeriod(renderer, 0, 0);
-  last_region_ = {};
   std::lock_guard lock(settings_mutex_);
   library_ = library;
   renderer_ = renderer;
@@ -64,6 +65,7 @@ uint32_t COpenGLDisplay::ReleaseDisplay() {
   }
   rotated_.Release();
   halved_.Release();
+  reduced_.Release();
   return DisableIVS();
 }
 
@@ -78,8 +80,6 @@ uint32_t COpenGLDisplay::DisplayFrameEx(DATA_NODE* node, const uint8_t* data, co
   Picture picture{data, frame.width, frame.height};
   if (!picture.width || !picture.height) return MP_OK;
   if (!window_ || !library_ || !library_->SR_GetWindowSize(window_, &view_.window_width, &view_.window_height)) {
-    // Its id may come again, for another window.
-    if (renderer_) library_->SR_DelSubPort(renderer_, 0);
     // The alarms go on all the same.
     if (node->extra) UpdatePrivateData(node->extra, node->extra_length, frame.time_stamp);
     return MP_E_PARAMETER;
@@ -89,20 +89,18 @@ uint32_t COpenGLDisplay::DisplayFrameEx(DATA_NODE* node, const uint8_t* data, co
   if (picture_size_ >= 2 && !Halve(picture)) return MP_E_NO_MEMORY;
   view_.angle = angle_;
   if (view_.angle != kNotRotated && !Rotate(picture, view_.angle)) return MP_E_NO_MEMORY;
-  if (view_.width != picture.width || view_.height != picture.height) last_region_ = {};
   view_.width = picture.width;
   view_.height = picture.height;
   if (!renderer_) return MP_E_ORDER;
 
-  if (!library_->SR_UpdateFrameData(renderer_, picture.data, picture.width, picture.height, nullptr)) return MP_OK;
   view_.region = ChooseRegion(*part, frame);
-  if (view_.region != last_region_) {
-    const OverlayView::Region& region = view_.region;
-    auto share = [](uint32_t at, uint32_t side) { return static_cast<float>(at) / static_cast<float>(side); };
-    const tagSRRectF shown{share(region.y, view_.height), share(region.y + region.height, view_.height),
-                           share(region.x, view_.width), share(region.x + region.width, view_.width)};
-    if (!library_->SR_SetDisplayRect(renderer_, 0, &shown, nullptr)) return MP_OK;
-    last_region_ = region;
+  tagSRRectF shown;
+  if (!Reduce(picture, &shown)) return MP_E_NO_MEMORY;
+  Colours colours = frame.colours;
+  library_->SR_SetConfig(renderer_, kConfigColours, &colours);
+  if (!library_->SR_UpdateFrameData(renderer_, picture.data, picture.width, picture.height, nullptr) ||
+      !library_->SR_SetDisplayRect(renderer_, 0, &shown, nullptr)) {
+    return MP_OK;
   }
   shown_ = node;
   library_->SR_Display(renderer_, 0, window_);
@@ -118,6 +116,29 @@ bool COpenGLDisplay::Halve(Picture& picture) {
                               static_cast<int>(picture.height)) == MP_OK) {
     picture = {halved_.Data(), width, height};
   }
+  return true;
+}
+
+// The window takes one sample for each of its pixels. That makes the average of two by two, and leaves colours, which
+// are half as many, whole; what goes beyond is averaged before. shown: where the region then lies in the picture.
+bool COpenGLDisplay::Reduce(Picture& picture, tagSRRectF* shown) {
+  const OverlayView::Region& region = view_.region;
+  const auto block = [](uint32_t region_side, uint32_t window_side, uint32_t side) {
+    const uint32_t enough = 2 * std::max(window_side, 1u);
+    return std::clamp((region_side + enough - 1) / enough, 1u, std::clamp(side / 2, 1u, kMostReduced));
+  };
+  const uint32_t columns = block(region.width, view_.window_width, picture.width);
+  const uint32_t rows = block(region.height, view_.window_height, picture.height);
+  if (columns > 1 || rows > 1) {
+    if (!reduced_.Reserve(uint64_t{picture.width / columns} * (picture.height / rows) * 3 / 2)) return false;
+    const PictureSize size =
+        POSTPROC_ReduceYV12(picture.data, reduced_.Data(), {picture.width, picture.height}, columns, rows);
+    picture = {reduced_.Data(), size.width, size.height};
+  }
+  const auto share = [](uint32_t at, uint32_t samples) { return static_cast<float>(at) / static_cast<float>(samples); };
+  const uint32_t width = picture.width * columns, height = picture.height * rows;
+  *shown = {share(region.y, height), share(region.y + region.height, height), share(region.x, width),
+            share(region.x + region.width, width)};
   return true;
 }
 
@@ -205,15 +226,8 @@ void COpenGLDisplay::DrawOverlays() {
 }
 
 void COpenGLDisplay::CallIVSDraw(const Callbacks& callbacks, void* context) {
-  const RENDER_PARA& frame = shown_->frame;
-  _MP_FRAME_INFO_ info{};
-  info.type = frame.type;
+  _MP_FRAME_INFO_ info = DescribePicture(shown_->frame);
   info.data_length = shown_->data_length;
-  info.frame_number = frame.frame_number;
-  info.time_stamp = frame.time_stamp;
-  info.time_per_frame = MsPerFrame(frame.frame_rate);
-  info.width = frame.width;
-  info.height = frame.height;
   if (_INTEL_INFO* record = ShownRecord()) {
     if (record->sections & ZELVO_HAS_RULES) record->rules.count = std::min(ZelvoRuleCount(&record->rules), kMostListed);
     if (record->sections & ZELVO_HAS_EVENT_LIST) {

@@ -48,6 +48,7 @@ class COpenGLDisplay final : public IDisplay {
   class Canvas;
 
   bool Halve(Picture& picture);
+  bool Reduce(Picture& picture, tagSRRectF* shown);
   bool Rotate(Picture& picture, uint32_t angle);
   OverlayView::Region ChooseRegion(const _MP_RECT_& part, const RENDER_PARA& frame) const;
   void TurnRegion(OverlayView::Region& region) const;
@@ -63,11 +64,11 @@ class COpenGLDisplay final : public IDisplay {
   // Held while a picture is drawn. The application may answer a draw callback with a call that comes back here.
   std::recursive_mutex display_mutex_;
   void* window_ = nullptr;
-  OverlayView::Region last_region_;
   OverlayView view_;
   DATA_NODE* shown_ = nullptr;  // while it is drawn
   GrowingBuffer rotated_;
   GrowingBuffer halved_;
+  GrowingBuffer reduced_;
   CVekImage image_;
 
   std::mutex settings_mutex_;  // a leaf

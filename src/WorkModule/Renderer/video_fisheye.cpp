@@ -68,5 +68,6 @@ uint32_t CVideoDisplay::ResetFishEyeHardFlag() {
 
 void CVideoDisplay::ShowFisheye(const DATA_NODE& node) {
   const CallbackMark mark(CallbackKind::kOther, Player());  // for the draw functions: a view knows no player
-  if (node.frame.type == kRenderYv12) fisheye_.Show(node.data, node.frame.width, node.frame.height);
+  const RENDER_PARA& frame = node.frame;
+  if (frame.type == kRenderYv12) fisheye_.Show(node.data, frame.width, frame.height, frame.colours);
 }

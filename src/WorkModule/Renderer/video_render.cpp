@@ -4,6 +4,7 @@
 
 #include "common/CallbackMark.h"
 #include "common/PatientLock.h"
+#include "common/PictureInfo.h"
 #include "src/WorkModule/Renderer/VideoDisplay.h"
 
 namespace {
@@ -11,29 +12,9 @@ namespace {
 constexpr uint32_t kSmartTimeHolds = 2;  // in the video flags
 
 _MP_FRAME_INFO_ Describe(const DATA_NODE& node) {
-  const RENDER_PARA& frame = node.frame;
-  _MP_FRAME_INFO_ info = {};
-  info.type = kRenderYv12;
+  _MP_FRAME_INFO_ info = DescribePicture(node.frame);
   info.data_length = node.data_length;
-  info.frame_number = frame.frame_number;
-  info.time_stamp = frame.time_stamp;
-  info.time_per_frame = MsPerFrame(frame.frame_rate);
-  info.width = frame.width;
-  info.height = frame.height;
   info.data = node.data;
-  info.system_time = frame.time;
-  return info;
-}
-
-// All that is known of a frame, for whoever asks.
-_MP_FRAME_INFO_ DescribeFully(const DATA_NODE& node) {
-  const RENDER_PARA& frame = node.frame;
-  _MP_FRAME_INFO_ info = Describe(node);
-  info.type = frame.type;
-  info.key_frame = frame.key_frame;
-  info.absolute_frame_number = frame.container_frame_number;
-  info.b_picture_count = frame.b_picture_count;
-  info.play_speed = frame.play_speed;
   return info;
 }
 
@@ -156,6 +137,7 @@ void CVideoDisplay::RaiseDisplayCallbacks(const DATA_NODE& node) {
     const auto display = Get(windows_[i].callback.display);
     if (display.function) {
       _MP_FRAME_INFO_ info = Describe(node);
+      info.type = kRenderYv12;
       if (node.frame.type == kRenderSurface) info.data = nullptr;
       CallbackMark mark(CallbackKind::kOther, Player());
       display.function(Player(), &info, display.user, region, 0);
@@ -163,7 +145,6 @@ void CVideoDisplay::RaiseDisplayCallbacks(const DATA_NODE& node) {
     const auto inner = Get(windows_[i].callback.display_inner);
     if (inner.function) {
       _MP_FRAME_INFO_ info = Describe(node);
-      info.type = node.frame.type;
       CallbackMark mark(CallbackKind::kOther, Player());
       inner.function(Player(), &info, node.extra, node.extra_length, inner.user, region, 0);
     }
@@ -318,9 +299,7 @@ uint32_t CVideoDisplay::GetCurrentFrameInfo(_MP_FRAME_INFO_* info) {
   const DATA_NODE* const shown = queues_[kMain] ? queues_[kMain]->GetHangDataNode() : nullptr;
   if (!shown) return MP_E_ORDER;
   if (!info) return MP_E_PARAMETER;
-  *info = DescribeFully(*shown);
-  info->absolute_time_stamp = shown->frame.absolute_time_stamp;
-  info->container_time_stamp = shown->frame.container_time_stamp;
+  *info = Describe(*shown);
   info->second_data = shown->companion;
   return MP_OK;
 }
@@ -330,7 +309,7 @@ uint32_t CVideoDisplay::GetCurrentDataFrameInfo(_MP_FRAME_INFO_* info) {
   const DATA_NODE* const next = queues_[kMain] ? queues_[kMain]->GetDataNode() : nullptr;
   if (!next) return MP_E_ORDER;
   if (!info) return MP_E_PARAMETER;
-  *info = DescribeFully(*next);
+  *info = Describe(*next);
   if (next->frame.video_flags == kSmartTimeHolds && stream_mode_ != 0) info->time_stamp = next->frame.smart_time;
   return MP_OK;
 }

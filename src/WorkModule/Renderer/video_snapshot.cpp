@@ -54,7 +54,7 @@ bool FindCut(const _MP_RECT_& rect, uint32_t width, uint32_t height, Cut* cut) {
 uint32_t CVideoDisplay::CopyPicture(ZR_AlignedPtr<uint8_t>* picture, RENDER_PARA* frame) {
   CMPLock lock(main_mutex_);
   const DATA_NODE* const shown = queues_[kMain] ? queues_[kMain]->GetHangDataNode() : nullptr;
-  if (!shown) return MP_E_ORDER;
+  if (!shown) return MP_E_NO_PICTURE;
   if (decode_engine_ == kHardware || shown->frame.type != kRenderYv12) return MP_E_NOT_SUPPORTED;
   *frame = shown->frame;
   if (shown->data_length < SizeOf(*frame)) return MP_E_NO_PICTURE;
