@@ -98,6 +98,7 @@ int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR
     if (!is_readable) return kVdecCodec;
     if (is_sequence) {
       sequence = true;
+      highest_layer_ = (set[kHeader] >> 1 & 7) + 1u;
       const uint32_t bit_depth = word[0] > 8 ? word[0] : word[3] ? 10 : 8;
       // Encoders use more pictures than they announce. Memory that none needs stays untouched.
       constexpr uint32_t kMostReferences = 16;
@@ -118,9 +119,11 @@ int32_t ROZAR265Udiruvu::CheckSpecData(const uint8_t* data, uint32_t length, _ZR
 
 _ZR_VDEC_FRAME_INFO_STR_ ROZAR265Udiruvu::InspectFrame(std::span<const uint8_t> frame) const {
   const std::span<const uint8_t> slice = headers_.FindPicture(frame);
-  if (slice.empty()) return {};
+  if (slice.size() < kHeader) return {};
   const uint32_t type = TypeOf(slice[0]);
-  return {{}, type < kFirstIdr || type > kLastIdr, type >= kFirstLeading && type <= kLastLeading};
+  // Pictures of the same temporal layer don't refer to it; those of a higher one may.
+  const bool is_disposable = type < kFirstBrokenLink && type % 2 == 0 && (slice[1] & 7) == highest_layer_;
+  return {{}, type < kFirstIdr || type > kLastIdr, type >= kFirstLeading && type <= kLastLeading, is_disposable};
 }
 
 ThreadedDecoder::Kind ROZAR265Udiruvu::KindOf(std::span<const uint8_t> frame) const {

@@ -37,6 +37,7 @@ class ROZAR265Udiruvu final : public ThreadedDecoder {
   const HevcLibrary& hevc_;
   StreamHeaders headers_;
   Reordering reordering_;
-  Format known_;  // of the last parameter sets; key frames may come without them
-  Format made_;   // of the instance
+  uint32_t highest_layer_ = 0;  // as the headers of its pictures have it
+  Format known_;                // of the last parameter sets; key frames may come without them
+  Format made_;                 // of the instance
 };

@@ -70,6 +70,6 @@ class ThreadedDecoder : public IVBaseDecoder {
   std::array<GrowingBuffer, kCodecBufferCount> buffers_;
   ZR_VDEC_CALLBACK callback_ = nullptr;
   void* user_ = nullptr;
-  std::array<Submission, 6> submissions_ = {};  // no more frames are ever on their way
+  std::array<Submission, 10> submissions_ = {};  // no more frames are ever on their way
   uint32_t next_ = 0;
 };

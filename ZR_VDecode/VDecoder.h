@@ -68,7 +68,7 @@ struct _ZR_VDEC_FRAME_INFO_STR_ {
   zelvo::Fields fields;
   bool keeps_references;       // only a new instance can begin at this key frame
   bool may_lead;               // it may give a picture that is shown before the last key frame's
-  bool is_disposable = false;  // of a single field: no later picture refers to it
+  bool is_disposable = false;  // no later picture refers to it
 };
 
 struct _ZR_VDEC_INIT_INFO_STR_ {

@@ -218,6 +218,8 @@ struct VIDEO_DEC_PARA {
   uint32_t frame_type;  // MEDIA_FRAME_TYPE, as it stays while frame.type changes
   uint32_t extended[4];
   RENDER_PARA frame;
+  // In a search, where the frame lies. Far in front of the picture that is sought nobody needs it for itself.
+  enum Approach : uint32_t { kArrived, kNear, kFar } approach;
 };
 
 struct AUDIO_DEC_PARA {

@@ -12,10 +12,6 @@
 namespace {
 
 constexpr uint32_t kNoMoreData = 0xFFFFFFFF;
-// Pictures this close before the aim are kept, for when the next one lies behind it. It costs less to search for
-// others anew than to keep them all.
-constexpr int32_t kNearFrames = 25;
-constexpr int32_t kNearMs = 1000;
 constexpr uint32_t kFruitlessSplits = 100000;
 
 enum DecodeType : uint32_t { kKeyFrames = 6, kThrowOneB = 7, kThrowTwoB = 8 };
@@ -30,7 +26,8 @@ FrameSearch::FrameSearch(CSource& source, CSplitter& splitter, CDecoder& decoder
       renderer_(renderer),
       aim_(aim),
       options_(options),
-      show_(std::move(show)) {}
+      show_(std::move(show)),
+      kept_(options.kept ? *options.kept : own_) {}
 
 uint32_t FrameSearch::Run() {
   if (const uint32_t result = source_.SendBigIFrame()) return result;
@@ -124,7 +121,8 @@ bool FrameSearch::SplitAndDecode() {
       Decode(frame);
       break;
     case kChannelPrivate:
-      TakeAnalysis(frame);
+      if (options_.kept) kept_.AddAnalysis(frame);
+      ShowAnalysis(frame);
       break;
     default:
       break;
@@ -153,7 +151,7 @@ uint32_t FrameSearch::Split(_MP_DATA_* frame) {
 }
 
 // The renderer finds the picture of each record and each watermark by its time.
-void FrameSearch::TakeAnalysis(_MP_DATA_& frame) {
+void FrameSearch::ShowAnalysis(_MP_DATA_ frame) {
   decoder_.GetProxy(kCodecPrivateData, kChannelPrivate);
   decoder_.DecodeInputData(&frame, kChannelPrivate);
   const uint32_t time = frame.info ? static_cast<const INTEL_DEC_PARA*>(frame.info)->time_stamp : 0;
@@ -169,8 +167,9 @@ void FrameSearch::ChooseDecoder() {
 }
 
 void FrameSearch::Decode(_MP_DATA_& frame) {
-  const auto* const record = static_cast<const VIDEO_DEC_PARA*>(frame.info);
+  auto* const record = static_cast<VIDEO_DEC_PARA*>(frame.info);
   const uint32_t frame_type = record ? record->frame_type : 0;
+  if (record) record->approach = ApproachOf(record->frame);
 
   RENDER_PARA description = {};
   _MP_DATA_ decoded = {nullptr, 0, &description};
@@ -179,6 +178,7 @@ void FrameSearch::Decode(_MP_DATA_& frame) {
   if (result == MP_E_NEED_MORE_DATA && record && aim_.type == MP_POS_FRAME && DistanceTo(record->frame) == 1) {
     aim_.or_before = true;
   }
+  if (result == MP_E_NO_PICTURE) Pass(record->frame);
   if (result == MP_OK || result == MP_E_MORE_OUTPUT) TakeOutput(decoded, frame_type);
   while (result == MP_E_MORE_OUTPUT && !found_ && failure_ == MP_OK) {
     decoded = {nullptr, 0, &description};
@@ -247,6 +247,28 @@ bool FrameSearch::TakeByDecodeType(const std::vector<Picture>& pictures, uint32_
   return false;
 }
 
+VIDEO_DEC_PARA::Approach FrameSearch::ApproachOf(const RENDER_PARA& frame) const {
+  if (aim_.type == MP_POS_RATIO || options_.decode_type != 0) return VIDEO_DEC_PARA::kArrived;
+  const int32_t distance = DistanceTo(frame);
+  if (distance <= 0) return VIDEO_DEC_PARA::kArrived;
+  // Pictures give others their numbers and times when they overtake them.
+  constexpr int32_t kMostOvertaken = 17;
+  const int32_t near = kMostOvertaken + static_cast<int32_t>(kept_.Most());
+  const auto unit = aim_.type == MP_POS_FRAME ? 1 : static_cast<int32_t>(MsPerFrame(frame.frame_rate));
+  return distance > near * unit ? VIDEO_DEC_PARA::kFar : VIDEO_DEC_PARA::kNear;
+}
+
+// Should the next picture lie behind the aim, this one is searched for. What was kept before it isn't the last any
+// more.
+void FrameSearch::Pass(const RENDER_PARA& frame) {
+  const int32_t distance = DistanceTo(frame);
+  if (distance >= passed_distance_) return;
+  passed_distance_ = distance;
+  passed_ = {aim_.type, aim_.value - static_cast<uint32_t>(distance), aim_.or_before};
+  if (options_.read_by_splitter) passed_ = {MP_POS_FRAME, frame.frame_number, true};
+  kept_.Clear();
+}
+
 int32_t FrameSearch::DistanceTo(const RENDER_PARA& description) const {
   const uint32_t at = aim_.type == MP_POS_FRAME ? description.frame_number : description.time_stamp;
   return static_cast<int32_t>(aim_.value - at);
@@ -267,7 +289,7 @@ void FrameSearch::Take(const Picture& picture) {
     Show(picture);
   } else if (distance < 0) {
     const bool wants_before = aim_.type == MP_POS_TIME || aim_.or_before;
-    if (wants_before && kept_) {
+    if (wants_before && !kept_.IsEmpty()) {
       ShowKept();
       Take(picture);
     } else if (wants_before && passed_) {
@@ -275,18 +297,10 @@ void FrameSearch::Take(const Picture& picture) {
     } else {
       Show(picture);
     }
-  } else if (distance <= (aim_.type == MP_POS_FRAME ? kNearFrames : kNearMs) &&
-             picture.description.type != kRenderSurface) {
-    if (!kept_) kept_.emplace();
-    kept_->data.assign(picture.data, picture.data + picture.size);
-    kept_->description = picture.description;
-    const uint8_t* const mark = picture.description.watermark;
-    kept_->watermark.assign(mark, mark + (mark ? picture.description.watermark_length : 0));
-    kept_->description.watermark = kept_->watermark.data();
-  } else if (options_.read_by_splitter) {
-    passed_ = {MP_POS_FRAME, picture.description.frame_number, true};
-  } else {
-    passed_ = {aim_.type, aim_.value - static_cast<uint32_t>(distance), aim_.or_before};
+  } else if (picture.description.type == kRenderSurface) {
+    Pass(picture.description);
+  } else if (distance < passed_distance_) {
+    kept_.Add(picture.description, picture.data, picture.size);
   }
 }
 
@@ -307,16 +321,30 @@ bool FrameSearch::IsComplete() const {
 
 void FrameSearch::ShowFound() {
   for (Picture& picture : shown_) {
+    picture.description.block = nullptr;
     renderer_.DirectPlay(picture.data, picture.size, &picture.description, kChannelVideo);
     show_();
   }
   for (Picture& picture : following_) {
     renderer_.InputData(picture.data, picture.size, &picture.description, kChannelVideo);
   }
+  if (was_kept_) kept_.Recycle(*std::exchange(was_kept_, std::nullopt));
 }
 
 void FrameSearch::ShowKept() {
-  Show({kept_->data.data(), static_cast<uint32_t>(kept_->data.size()), kept_->description});
+  was_kept_ = kept_.TakeLast();
+  Show({was_kept_->data.Data(), was_kept_->size, was_kept_->description});
+}
+
+void FrameSearch::ShowLastKept() {
+  ShowKept();
+  const RENDER_PARA& picture = was_kept_->description;
+  const uint32_t end = picture.time_stamp + MsPerFrame(picture.frame_rate) / 2;
+  for (KeptPictures::AnalysisFrame& frame : kept_.Analysis()) {
+    if (IsEarlier(end, frame.record.time_stamp)) continue;
+    ShowAnalysis({frame.data.data(), static_cast<uint32_t>(frame.data.size()), &frame.record});
+  }
+  ShowFound();
 }
 
 // No more data: the decoder gives what it held back for its order, and if the aim lies behind that too, the
@@ -329,7 +357,7 @@ void FrameSearch::Finish() {
     if (result != MP_OK && result != MP_E_MORE_OUTPUT) break;
     TakeOutput(decoded, 0);
   }
-  if (!found_ && kept_ && (!aim_.or_none || DistanceTo(kept_->description) <= 0)) ShowKept();
-  if (!found_ && failure_ == MP_OK && passed_) failure_ = MP_E_NOT_FOUND;
+  if (!found_ && !aim_.or_none && !kept_.IsEmpty()) ShowKept();
+  if (!found_ && failure_ == MP_OK && !aim_.or_none && passed_) failure_ = MP_E_NOT_FOUND;
   if (!found_ && failure_ == MP_OK) failure_ = MP_E_END_OF_DATA;
 }

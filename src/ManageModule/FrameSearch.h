@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "common/MediaTypes.h"
+#include "src/ManageModule/KeptPictures.h"
 
 class CDecoder;
 class CRenderer;
@@ -32,6 +33,7 @@ class FrameSearch {
     bool smart = false;             // the file's key frames may depend on an earlier reference frame
     bool read_by_splitter = false;  // a file that its splitter reads: the source only names the frame
     bool may_be_later = false;      // what comes first is shown, though it lies behind the aim
+    KeptPictures* kept = nullptr;   // gets those in front of the picture that is shown
   };
 
   // show: puts the oldest queued picture on screen.
@@ -45,6 +47,8 @@ class FrameSearch {
   void ReadBeginning();
   // Of the first picture with which decoding can begin. Decodes nothing.
   std::optional<uint32_t> FirstKeyTime();
+  // Without a search: the last picture that another one has kept.
+  void ShowLastKept();
 
   // Of the data that the source gave last.
   uint32_t Consumed() const { return consumed_; }
@@ -59,16 +63,11 @@ class FrameSearch {
     uint32_t size = 0;
     RENDER_PARA description = {};
   };
-  struct KeptPicture {
-    std::vector<uint8_t> data;
-    std::vector<uint8_t> watermark;
-    RENDER_PARA description;
-  };
 
   uint32_t Read();
   bool SplitAndDecode();
   uint32_t Split(_MP_DATA_* frame);
-  void TakeAnalysis(_MP_DATA_& frame);
+  void ShowAnalysis(_MP_DATA_ frame);
   void ChooseDecoder();
   void Decode(_MP_DATA_& frame);
   void TakeOutput(const _MP_DATA_& decoded, uint32_t frame_type);
@@ -76,6 +75,8 @@ class FrameSearch {
   void Take(const Picture& picture);
   void Show(const Picture& picture);
   void ShowKept();
+  VIDEO_DEC_PARA::Approach ApproachOf(const RENDER_PARA& frame) const;
+  void Pass(const RENDER_PARA& frame);
   bool IsComplete() const;
   void ShowFound();
   void Finish();
@@ -95,8 +96,11 @@ class FrameSearch {
   uint32_t reads_ = 0;
   uint32_t splits_ = 0;  // of a file that the splitter reads; else those in a row that gave nothing
   bool ended_ = false;
-  std::optional<KeptPicture> kept_;  // the last one before the aim, when it came near
-  std::optional<Aim> passed_;        // to the last one that didn't
+  KeptPictures own_{1};
+  KeptPictures& kept_;                             // those before the aim
+  std::optional<KeptPictures::Picture> was_kept_;  // and is shown now
+  std::optional<Aim> passed_;                      // to the last one that wasn't kept
+  int32_t passed_distance_ = INT32_MAX;
   std::optional<uint32_t> first_time_;
   bool found_ = false;
   bool next_is_read_ = false;

@@ -307,9 +307,10 @@ class CMPManager {
   void PreparePull();
   void ReadBeginning();
   bool GoBeforeKeyFrame(FrameSearch::Aim* start);
-  uint32_t ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start);
+  uint32_t ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start, KeptPictures* kept = nullptr);
   uint32_t PostPosition();
   void GoOnFromScreen(bool again);
+  void GoOnFromKept();
   _MP_POS_INFO_ FindPlace(uint32_t time);
   bool IsThinnedOut(const _MP_FRAME_INFO_& frame, float speed) const;
   void DecodeAt(int speed);
@@ -320,6 +321,7 @@ class CMPManager {
   void LeaveStep(MP_STATUS before);
   uint32_t ShowNextFrame();
   uint32_t FindFrameBack(FrameSearch::Aim* aim);
+  void ShowKept();
 
   // Reverse play
   uint32_t DoBackPlay();
@@ -383,6 +385,8 @@ class CMPManager {
     Shared<bool> is_flooded = false;  // more of a live stream came than can wait for a view that stands still
     Shared<int64_t> shown_from = 0;   // ms; what came of a live stream before is only for newer pictures to refer to
 
+    Shared<bool> is_ahead = false;  // steps back have shown what was kept: the pipeline is still further on
+
     Shared<bool> moved = false;  // a stream goes on at another place than the picture on screen
 
     Shared<int> group = -1;
@@ -432,5 +436,6 @@ class CMPManager {
   uint8_t key_bytes_[16] = {};
 
   uint32_t consumed_ = 0;  // of the data that a seek read
+  KeptPictures kept_{12};  // in front of the one on screen, while steps go back
   std::unique_ptr<FrameDoubler> doubler_;
 };

@@ -75,6 +75,7 @@ uint32_t CMPManager::AimBackwards() {
   if (result != MP_OK) return result;
   ClearBuffer();
   if (SetAimFrameTime(kUpToAim, 0, std::max(frame.time_stamp, 1u) - 1) != MP_OK) return MP_E_NOT_READY;
+  state_.is_ahead = false;
   const bool by_splitter = IsReadBySplitter();
   const uint32_t start =
       by_splitter ? IndexedFrame(frame.frame_number) + kMostOvertaken : TimeBehind(frame, kMostOvertaken);

@@ -153,6 +153,9 @@ uint32_t CMPManager::MoveTo(_MP_POS_TYPE_ type, _MP_POS_INFO_ position, FrameSea
 
 uint32_t CMPManager::PrePosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {
   if (const uint32_t result = PositionSource(type, position)) return result;
+  state_.is_ahead = false;
+  kept_.Clear();
+  kept_.ClearAnalysis();
   LeaveEnd();
   for (const uint32_t channel : {kChannelVideo, kChannelSubVideo}) {
     decoder_->ResetDecode(channel);
@@ -229,9 +232,10 @@ bool CMPManager::GoBeforeKeyFrame(FrameSearch::Aim* start) {
 }
 
 // start: where the source was sent.
-uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start) {
+uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start, KeptPictures* kept) {
   PreparePull();
   FrameSearch::Options options;
+  options.kept = kept;
   options.decode_type = state_.decode_type;
   options.reverse = IsReverse();
   options.smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
@@ -303,6 +307,12 @@ _MP_POS_INFO_ CMPManager::FindPlace(uint32_t time) {
   }
   position.ratio = static_cast<float>(before.place);
   return position;
+}
+
+// What is kept was decoded on the way to a later picture, where the pipeline still is.
+void CMPManager::GoOnFromKept() {
+  if (state_.is_ahead && MayMove()) GoOnFromScreen(false);
+  state_.is_ahead = false;
 }
 
 // Only the key frames of large pictures are decoded at high speed.

@@ -23,6 +23,7 @@ void CMPManager::SetStatus(MP_STATUS status) {
   // The clock has run on while play stood still.
   if (plays && status != state_.status) RestartClock();
   state_.status = status;
+  if (status != MP_STATUS_STEP_BACK) kept_.Release();
   wakeup_.Notify();
 }
 
@@ -153,6 +154,7 @@ bool CMPManager::AwaitsFirstPicture() {
 uint32_t CMPManager::Resume() {
   FinishStop();
   if (state_.status != MP_STATUS_PAUSE) return MP_E_ORDER;
+  GoOnFromKept();
   RestartGroup();
   const MP_STATUS previous = previous_status_;
   if (state_.speed == 1 && previous == MP_STATUS_PLAY) MuteIfOn(false);
@@ -211,6 +213,7 @@ void CMPManager::EndPlay() {
   source_->SetPosition(MP_POS_FRAME, start);
   renderer_->NotifyUseBacSample(0);
   previous_status_ = MP_STATUS_CLOSED;
+  state_.is_ahead = false;
   LeaveEnd();
   DisableDoubleFrame();
 }
@@ -220,6 +223,7 @@ uint32_t CMPManager::SetPlaySpeed(int speed) {
   FinishStop();
   if (!IsShowing()) return MP_E_ORDER;
   if (IsLive()) return MP_OK;
+  GoOnFromKept();
   const uint32_t result = SetTimerPlaySpeed(speed);
   DecodeAt(state_.speed);
   const MP_STATUS status = state_.status;

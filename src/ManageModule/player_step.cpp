@@ -20,6 +20,7 @@ uint32_t CMPManager::FrameForward() {
   FinishStop();
   if (state_.decode_type == 1) return MP_E_NOT_SUPPORTED;
   if (!IsShowing() || !MayMove() || WorkMark::IsAt(this, WorkMark::kShowing)) return MP_E_ORDER;
+  GoOnFromKept();
   const DisplayHold hold(*this);
   if (!hold.IsHeld()) return MP_E_ORDER;
   if (state_.is_file) {
@@ -83,12 +84,19 @@ uint32_t CMPManager::FrameBackward() {
   if (!IsIndexReady()) return MP_E_END_OF_DATA;
   const Still still(*this);
   if (!still.IsHeld()) return MP_E_ORDER;
+  const bool keeps = state_.decode_type == 0 && !IsReverse();
+  if (keeps && !kept_.IsEmpty()) {
+    ShowKept();
+    MuteIfOn(true);
+    EnterStep(MP_STATUS_STEP_BACK);
+    return MP_OK;
+  }
   _MP_POS_INFO_ position;
   position.number = aim.value;
   if (const uint32_t result = PrePosition(aim.type, position)) return result;
   const int speed = decoder_->GetPlaySpeed(kChannelVideo);
   decoder_->SetPlaySpeed(1, kChannelVideo);
-  if (const uint32_t result = ProcessSetPosition(aim, aim)) {
+  if (const uint32_t result = ProcessSetPosition(aim, aim, keeps ? &kept_ : nullptr)) {
     decoder_->SetPlaySpeed(speed, kChannelVideo);
     GoOnFromScreen(false);
     return result == MP_E_END_OF_DATA ? uint32_t{MP_E_NOT_READY} : result;
@@ -96,6 +104,14 @@ uint32_t CMPManager::FrameBackward() {
   MuteIfOn(true);
   EnterStep(MP_STATUS_STEP_BACK);
   return PostPosition();
+}
+
+// The search for the picture on screen has decoded those in front of it, too.
+void CMPManager::ShowKept() {
+  ClearBuffer();
+  FrameSearch search(*source_, *splitter_, *decoder_, *renderer_, {}, {.kept = &kept_}, [this] { ShowFrame(); });
+  search.ShowLastKept();
+  state_.is_ahead = true;
 }
 
 // The frame before the one on screen: in reverse play that is the one behind it.

@@ -169,7 +169,7 @@ void CMPManager::LeaveBehind(uint64_t seen) {
 }
 
 bool CMPManager::MayPush() const {
-  return push_holds_ == 0 && state_.status != MP_STATUS_STOP;
+  return push_holds_ == 0 && state_.status != MP_STATUS_STOP && !state_.is_ahead;
 }
 
 bool CMPManager::IsLastFrameOnScreen() {

@@ -315,6 +315,34 @@ TEST(Controls, StepsGoForwardAndBack) {
   }
 }
 
+// Steps back show pictures that were decoded with the first of them.
+TEST(Controls, WhatFollowsStepsBackGoesOnFromThePictureOnScreen) {
+  const struct {
+    const char* name;
+    int (*act)(int port);
+    int next;
+  } cases[] = {{"step", Zelvo_OneByOne, 16},
+               {"play", [](int port) { return Zelvo_Play(port, nullptr); }, 16},
+               {"faster", Zelvo_Fast, 16},
+               {"reverse play", Zelvo_ReversePlay, 14}};
+  for (const std::string name : {"reordered.mp4", "plain.avi", "open.ts", "reordered.own"}) {
+    KnownRecording recording(name, KnownRecording::Clock::kSteady);
+    const int port = recording.Port();
+    for (const auto& c : cases) {
+      SCOPED_TRACE(name + ", " + c.name);
+      Zelvo_Pause(port, 1);
+      ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port, recording.NumberOf(20)));
+      for (int i = 0; i < 5; ++i) ASSERT_TRUE(Zelvo_OneByOneBack(port));
+      recording.TakeShown();
+      ASSERT_TRUE(c.act(port));
+      std::vector<int> shown;
+      EXPECT_TRUE(WaitFor([&] { return !(shown = recording.TakeShown()).empty(); }));
+      EXPECT_EQ(shown.at(0), c.next);
+      Zelvo_Play(port, nullptr);
+    }
+  }
+}
+
 std::vector<std::unique_ptr<KnownRecording>> OpenAll(KnownRecording::Clock clock) {
   std::vector<std::unique_ptr<KnownRecording>> recordings;
   for (const std::string& name : kSeekable) recordings.push_back(std::make_unique<KnownRecording>(name, clock));

@@ -292,6 +292,30 @@ TEST(Hevc, IsMadeForTheParameterSetThatThePictureRefersTo) {
   }
 }
 
+// A search leaves them out.
+TEST(Hevc, TellsWhichPicturesNoOtherRefersTo) {
+  // Of 320 x 176, with one temporal layer and with two.
+  const ByteString head = {0, 0, 1, 0x42, 1}, format = {1, 0x60, 0, 0, 3, 0, 0x90, 0, 0, 3, 0, 0, 3, 0, 0x3C},
+                   rest = {0x48, 2,    0x82, 2, 0xC5, 0x94, 0x56, 0x69, 0x24, 0xCA, 0xF0, 0x16,
+                           0x80, 0x80, 0,    0, 3,    0,    0x80, 0,    0,    0x0C, 0x84};
+  const ByteString one_layer = Joined({head, ByteString{1}, format, rest});
+  const ByteString two_layers = Joined({head, ByteString{3}, format, ByteString{0, 0}, rest});
+  enum Unit : uint8_t { kPlain = 0, kReferred = 1, kLeading = 8, kKey = 19 };
+  const struct {
+    const ByteString& set;
+    uint8_t unit, layer;
+    bool is_disposable;
+  } cases[] = {{one_layer, kPlain, 0, true},     {one_layer, kReferred, 0, false}, {one_layer, kLeading, 0, true},
+               {one_layer, kKey, 0, false},      {two_layers, kPlain, 0, false},   {two_layers, kPlain, 1, true},
+               {two_layers, kReferred, 1, false}};
+  for (const auto& c : cases) {
+    Driven<ROZAR265Udiruvu> hevc(GetHevcLibrary());
+    ASSERT_EQ(hevc.Check(c.set), 0);
+    const uint8_t slice[] = {0, 0, 1, static_cast<uint8_t>(c.unit << 1), static_cast<uint8_t>(c.layer + 1), 0xFF, 0xFF};
+    EXPECT_EQ(hevc.decoder.InspectFrame(slice).is_disposable, c.is_disposable) << int{c.unit} << " " << int{c.layer};
+  }
+}
+
 TEST(Hevc, GivesUpWhatRefersToAFailedPicture) {
   static int resets;
   resets = 0;

@@ -88,8 +88,15 @@ uint32_t Push(IDecoder& decoder, H264File::Frame& frame) {
 }
 
 TEST(VideoDecoder, GivesPulledPicturesToTheCaller) {
-  for (const float frame_rate : {25.0f, 60.0f}) {
-    H264File file("reordered", 176, 144, frame_rate);
+  struct Case {
+    float frame_rate;
+    VIDEO_DEC_PARA::Approach approach;
+  };
+  for (const Case c : {Case{25.0f, VIDEO_DEC_PARA::kArrived},
+                       {25.0f, VIDEO_DEC_PARA::kNear},
+                       {60.0f, VIDEO_DEC_PARA::kArrived},
+                       {60.0f, VIDEO_DEC_PARA::kNear}}) {
+    H264File file("reordered", 176, 144, c.frame_rate);
     RecordingStage stage;
     const auto decoder = CreateDecoder(&stage, kCodecH264, 0, 7);
     std::vector<uint32_t> sums;
@@ -100,6 +107,7 @@ TEST(VideoDecoder, GivesPulledPicturesToTheCaller) {
     };
     RENDER_PARA description;
     for (auto& frame : file.frames) {
+      frame.record.approach = c.approach;
       _MP_DATA_ in = {frame.data.data(), static_cast<uint32_t>(frame.data.size()), &frame.record};
       _MP_DATA_ out = {nullptr, 0, &description};
       for (uint32_t result = decoder->DecodeFrame(&in, &out); result == MP_E_MORE_OUTPUT;) {

@@ -36,7 +36,7 @@ void DealRising(RENDER_PARA& first, RENDER_PARA& second) {
 
 }  // namespace
 
-bool CBFrameList::InputData(DecodedPicture& picture) {
+bool CBFrameList::InputData(DecodedPicture& picture, bool may_stay) {
   CMPLock lock(mutex_);
   if (Restarts(picture)) Finish();
   if (std::exchange(run_, picture.run) != picture.run) last_time_.reset();
@@ -46,7 +46,7 @@ bool CBFrameList::InputData(DecodedPicture& picture) {
   if (late) learnt_.depth = std::min(Depth() + 1, kDeepest);
   if (picture.order.skipped && picture.reordering.possible > 0) learnt_.depth = std::max(learnt_.depth, 1u);
 
-  if (waiting_.empty() && ready_.empty() && (picture.order.skipped || DepthFor(picture) == 0)) {
+  if (may_stay && waiting_.empty() && ready_.empty() && (picture.order.skipped || DepthFor(picture) == 0)) {
     Leave(picture);
     return false;
   }

@@ -33,9 +33,9 @@ class CBFrameList {
   // A recording can afford to wait for whatever may come, a live stream only for what it shows signs of.
   void SetLive(bool live) { live_ = live; }
 
-  // Takes the picture and leaves another block in its place. False: it needn't wait, and stays with the caller.
-  // Throws std::bad_alloc.
-  bool InputData(DecodedPicture& picture);
+  // Takes the picture and leaves another block in its place. False: it needn't wait, and stays with the caller, where
+  // it may. Throws std::bad_alloc.
+  bool InputData(DecodedPicture& picture, bool may_stay = true);
   // The next picture; null while later ones may come before it.
   DecodedPicture* Next();
   // Takes that one out. It stays valid until another is put in.

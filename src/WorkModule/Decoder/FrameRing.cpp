@@ -73,6 +73,11 @@ void FrameRing::Reset(uint32_t length) {
 void FrameRing::ReleaseBuffers() {
   CMPLock lock(mutex_);
   for (PictureSlot& slot : slots_) slot = {};
+  ReleaseSpares();
+}
+
+void FrameRing::ReleaseSpares() {
+  CMPLock lock(mutex_);
   spare_blocks_ = {};
   spare_count_ = 0;
 }

@@ -21,7 +21,7 @@ struct PictureSlot : DecodedPicture {
 // Complete and Release to whoever hands its pictures on.
 class FrameRing {
  public:
-  static constexpr uint32_t kSlots = 6;
+  static constexpr uint32_t kSlots = 10;
 
   // The next free slot, null when there is none. The ticket is for TakeBack.
   PictureSlot* Reserve(uint64_t* ticket);
@@ -47,6 +47,8 @@ class FrameRing {
   // The same, when the codec is idle.
   void Reset(uint32_t length);
   void ReleaseBuffers();
+  // The blocks that no frame uses: a search has needed more than play does.
+  void ReleaseSpares();
 
  private:
   PictureSlot& At(uint64_t index) { return slots_[index % length_]; }

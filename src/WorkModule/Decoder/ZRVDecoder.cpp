@@ -63,6 +63,7 @@ uint32_t CZRVDecoder::ResetDecode() {
     stream_.unseen = {};
     state_.has_leading = false;
     state_.has_sequel = false;
+    state_.pulled = false;
     b_frames_.ClearList();
     ring_.Drop();
   }

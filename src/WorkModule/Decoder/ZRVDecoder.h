@@ -104,7 +104,7 @@ class CZRVDecoder final : public IDecoder {
     Shared<bool> broken = false;  // the codec reported damage: nothing that it still gives is shown
     Shared<bool> told_undecodable = false;
     Shared<uint32_t> run_behind_aim = 0;  // reverse play wants no more of it
-    Shared<bool> pulled = false;          // the picture goes to the caller of the record form
+    Shared<bool> pulled = false;          // pictures go to the caller of the record form
     Shared<uint32_t> threads = 1;
     Shared<bool> smart = false;  // once such a frame has come
     Shared<bool> hardware_failed = false;
@@ -231,7 +231,7 @@ class CZRVDecoder final : public IDecoder {
   void Reorder(PictureSlot* slot);
   // Those whose turn has come. False: the renderer has no room.
   bool OutputReordered();
-  uint32_t GiveReordered(_MP_DATA_* out);
+  uint32_t GivePulled(_MP_DATA_* out);
   // Asked of each picture in the order of display.
   bool IsForScreen(const DecodedPicture& picture, uint32_t time_stamp);
 

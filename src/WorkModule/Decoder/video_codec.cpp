@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <cstring>
+#include <thread>
 
 #include "common/CallbackMark.h"
 #include "src/WorkModule/Decoder/ZRVDecoder.h"
@@ -19,6 +21,12 @@ uint32_t CZRVDecoder::PrepareEngine(std::span<const uint8_t> frame) {
     return MP_E_DECODE;
   }
   if (engine_ == kHardware) return PrepareHardware();
+  // The threads of a search, and their memory, stay no longer than to the next key frame that needs no other.
+  const uint32_t threads = GetDecThreadNum();
+  const bool needs_no_other = IsKeyFrame() && (stream_.starts || !stream_.frame.keeps_references);
+  if (needs_no_other && (state_.pulled ? threads > state_.threads : threads < state_.threads)) {
+    state_.reinitialise = true;
+  }
   return state_.reinitialise ? InitCodec() : uint32_t{MP_OK};
 }
 
@@ -53,8 +61,12 @@ uint32_t CZRVDecoder::InitCodec() {
 // The pictures that are finished still come out.
 void CZRVDecoder::EndCodec() {
   if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecDestroy);
-  OutputAll();
+  if (!state_.pulled) OutputAll();
   CMPLock output(output_mutex_);
+  while (PictureSlot* const slot = state_.pulled ? ring_.Oldest() : nullptr) {
+    Reorder(slot);
+    ring_.Release();
+  }
   ring_.Drop();
   if (stream_.made != stream_.coded) ring_.ReleaseBuffers();
 }
@@ -69,7 +81,15 @@ void CZRVDecoder::Drain() {
 }
 
 uint32_t CZRVDecoder::GetDecThreadNum() const {
-  return nature_.ThreadsFor(stream_.coded.Samples(), stream_.record.frame.frame_rate);
+  const uint64_t samples = stream_.coded.Samples();
+  const uint32_t threads = nature_.ThreadsFor(samples, stream_.record.frame.frame_rate);
+  if (threads == 1 || !state_.pulled) return threads;
+  // Somebody waits for a search. Each thread costs the memory of two pictures.
+  constexpr uint64_t kMostThreads = 8;
+  constexpr uint64_t kMostSamples = 50000000;
+  static const uint64_t cores = std::thread::hardware_concurrency();
+  const uint64_t wanted = std::min({cores, kMostThreads, kMostSamples / samples});
+  return std::max(threads, static_cast<uint32_t>(wanted));
 }
 
 uint32_t CZRVDecoder::VDecodeFrame(uint8_t* data, uint32_t length) {

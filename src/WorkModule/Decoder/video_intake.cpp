@@ -36,6 +36,7 @@ uint32_t CZRVDecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
 }
 
 uint32_t CZRVDecoder::TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record, bool again) {
+  if (state_.pulled.Exchange(false)) ring_.ReleaseSpares();
   if (state_.need_key && record->frame.smart_frame_type == kSmartReferenceP) DecodeKeyAgain();
   if (!WaitForRoom()) return MP_E_DECODE;
 
@@ -82,36 +83,27 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   stream_.again = false;
   const bool skippable = !IsKeyFrame() && (state_.need_key || state_.mode == kDecodeKeyFrames);
   if (state_.mode == kDecodeNothing || (skippable && !ChecFrameDecode(data, length))) return MP_E_DECODE;
-  if (const uint32_t result = PrepareEngine({data, length}); result != MP_OK) return result;
-
-  state_.pulled = true;
-  // Whatever play has left behind is from another place in the stream.
-  if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
-  {
+  if (record->approach == VIDEO_DEC_PARA::kFar && stream_.frame.is_disposable) return MP_E_NO_PICTURE;
+  if (!state_.pulled.Exchange(true)) {
+    // Whatever play has left behind is from another place in the stream.
+    if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
     CMPLock output(output_mutex_);
     ring_.Drop();
   }
-  const uint32_t decoded = VDecodeFrame(data, length);
-  if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
-  state_.pulled = false;
-
+  if (const uint32_t result = PrepareEngine({data, length}); result != MP_OK) return result;
+  if (VDecodeFrame(data, length) == 0 && engine_ == kHardware) OutputDataHardError();
+  if (IsThreaded()) {
+    // The codec's threads work side by side while the picture that is sought is still to come.
+    if (record->approach == VIDEO_DEC_PARA::kArrived || WaitsInPlace()) {
+      ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
+    } else if (ring_.Pending() <= state_.threads) {
+      return MP_E_DECODE;
+    } else {
+      WaitUntil([this] { return ring_.Oldest() || Interrupted(); });
+    }
+  }
   CMPLock output(output_mutex_);
-  PictureSlot* slot = ring_.Oldest();
-  if (!slot || slot->pictures == 0) {
-    if (decoded == 0 && engine_ == kHardware) OutputDataHardError();
-    ring_.Drop();
-    return MP_E_DECODE;
-  }
-  Reorder(slot);
-  if (slot->pictures == 0) {
-    ring_.Release();
-    return GiveReordered(out);
-  }
-  *static_cast<RENDER_PARA*>(out->info) = Describe(*slot, 0);
-  out->data = slot->surface ? slot->surface : slot->picture.Data();
-  out->length = slot->pictures * slot->length;
-  ring_.Release();
-  return MP_OK;
+  return GivePulled(out);
 }
 
 // Pictures that the renderer has no room for hold up those behind them.

@@ -16,7 +16,7 @@ void CZRVDecoder::Reorder(PictureSlot* slot) {
   b_frames_.SetLive(owner_ && owner_->IsLive());
   const bool skipped = slot->order.skipped;
   try {
-    if (b_frames_.InputData(*slot) || skipped) slot->pictures = 0;
+    if (b_frames_.InputData(*slot, !state_.pulled) || skipped) slot->pictures = 0;
   } catch (const std::bad_alloc&) {
     slot->pictures = 0;  // it would be shown out of its turn
     TellNoMemory(slot->description);
@@ -68,19 +68,40 @@ uint32_t CZRVDecoder::PushRemainData() {
 uint32_t CZRVDecoder::DecodeOutputFrame(_MP_DATA_* out) {
   constexpr uint32_t kNoMoreFrames = 0xFFFFFFFF;
   if (!out || !out->info) return MP_E_PARAMETER;
+  const bool ends = out->length == kNoMoreFrames;
+  if (ends && IsThreaded()) {
+    CMPLock codec(codec_mutex_);
+    ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
+  }
   CMPLock lock(output_mutex_);
-  if (out->length == kNoMoreFrames) b_frames_.Finish();
-  return GiveReordered(out);
+  const uint32_t result = GivePulled(out);
+  if (result == MP_E_MORE_OUTPUT || !ends) return result;
+  b_frames_.Finish();
+  return GivePulled(out);
 }
 
-uint32_t CZRVDecoder::GiveReordered(_MP_DATA_* out) {
-  DecodedPicture* picture;
-  do {
-    picture = b_frames_.OutputData();
-  } while (picture && picture->order.skipped);
-  if (!picture) return MP_E_DECODE;
-  *static_cast<RENDER_PARA*>(out->info) = picture->description;
-  out->data = picture->picture.Data();
-  out->length = picture->length;
-  return MP_E_MORE_OUTPUT;
+// The next picture, as far as frames are finished. The caller may take its block.
+uint32_t CZRVDecoder::GivePulled(_MP_DATA_* out) {
+  auto& description = *static_cast<RENDER_PARA*>(out->info);
+  for (;;) {
+    while (DecodedPicture* const picture = b_frames_.OutputData()) {
+      if (picture->order.skipped) continue;
+      description = picture->description;
+      description.block = &picture->picture;
+      out->data = picture->picture.Data();
+      out->length = picture->length;
+      return MP_E_MORE_OUTPUT;
+    }
+    PictureSlot* const slot = ring_.Oldest();
+    if (!slot) return MP_E_DECODE;
+    Reorder(slot);
+    const uint32_t pictures = slot->pictures;
+    if (pictures > 0) {
+      description = Describe(*slot, 0);
+      out->data = slot->surface ? slot->surface : slot->picture.Data();
+      out->length = pictures * slot->length;
+    }
+    ring_.Release();
+    if (pictures > 0) return MP_E_MORE_OUTPUT;
+  }
 }
