@@ -36,7 +36,7 @@ uint32_t CISOSource::GetFileInfo() {
     info.height = video->entry.height;
     FILEANA_VIDEO_INFO& is = description_.Video();
     is.codec = IsoMediaCodec(video->entry.codec);
-    is.first_frame = 1;
+    is.first_frame = TraitsOfContainer(kFormatMp4).first_frame;
     is.last_frame = video->sample_count;
     is.end_time = DurationMs(*video);
     has_video_ = true;

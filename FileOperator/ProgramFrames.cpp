@@ -90,8 +90,7 @@ void ProgramFrames::TakeMakers(const MpegPackets::Packet& packet) {
   const _MPEG2_DEMUX_OUTPUT_& payload = *packet.payload;
   const std::span<const uint8_t> data(payload.data, payload.length);
   const MPEG2_MAKER_PART& maker = *payload.maker;
-  constexpr uint32_t kSmartFlag = 4;
-  is_smart_ = maker.program->maker.device.video_flags & kSmartFlag;
+  is_smart_ = maker.program->maker.device.video_flags & kSmartStream;
   unit_.end = packet.End();
   unit_.time = clock_.Extend(payload.pts);
   if (IsVideoId(payload.stream_id)) {

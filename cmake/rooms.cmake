@@ -33,9 +33,26 @@ function(zelvo_codec name)
   target_compile_options(${name} PRIVATE $<$<CONFIG:Release,RelWithDebInfo>:-O3>)
 endfunction()
 
+# zelvo_run(NAME PROGRAM PARTS FILTER [tests...]): cases of a test program, in parts that may run at once, but after
+# these tests.
+function(zelvo_run name program parts filter)
+  foreach(part RANGE 1 ${parts})
+    set(test ${name})
+    if(part GREATER 1)
+      set(test ${name}_${part})
+    endif()
+    math(EXPR index "${part} - 1")
+    add_test(NAME ${test} COMMAND ${program} "--gtest_filter=${filter}")
+    # Only what hangs takes so long, also with sanitizers on a busy machine.
+    set_tests_properties(${test} PROPERTIES TIMEOUT 3600
+                         ENVIRONMENT "GTEST_TOTAL_SHARDS=${parts};GTEST_SHARD_INDEX=${index}" DEPENDS "${ARGN}")
+    set_property(GLOBAL APPEND PROPERTY zelvo_tests ${test})
+  endforeach()
+endfunction()
+
 # zelvo_test(NAME [LINK targets...] [EXCEPT sources...] [PARTS number] [TIMED cases...]): one test program of the
 # sources in the calling folder, known to CTest. A slow one may run in several parts at once. Cases that measure time
-# run with nothing beside them.
+# run after all others.
 function(zelvo_test name)
   cmake_parse_arguments(TEST "" "PARTS" "LINK;TIMED;EXCEPT" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
@@ -47,26 +64,24 @@ function(zelvo_test name)
   target_compile_definitions(${name} PRIVATE TEST_DATA_DIR="${CMAKE_SOURCE_DIR}/tests/data")
   target_link_libraries(${name} PRIVATE ${TEST_LINK} GTest::gtest_main)
 
-  # Only what hangs takes so long, also with sanitizers on a busy machine.
-  set(timeout 3600)
-  set(others "")
-  if(TEST_TIMED)
-    list(JOIN TEST_TIMED ":" timed)
-    set(others "--gtest_filter=-${timed}")
-    add_test(NAME ${name}_timed COMMAND ${name} "--gtest_filter=${timed}")
-    set_tests_properties(${name}_timed PROPERTIES RUN_SERIAL ON TIMEOUT ${timeout})
-  endif()
   if(NOT TEST_PARTS)
     set(TEST_PARTS 1)
   endif()
-  foreach(part RANGE 1 ${TEST_PARTS})
-    set(test ${name})
-    if(part GREATER 1)
-      set(test ${name}_${part})
-    endif()
-    math(EXPR index "${part} - 1")
-    add_test(NAME ${test} COMMAND ${name} ${others})
-    set_tests_properties(${test} PROPERTIES TIMEOUT ${timeout}
-                         ENVIRONMENT "GTEST_TOTAL_SHARDS=${TEST_PARTS};GTEST_SHARD_INDEX=${index}")
+  list(JOIN TEST_TIMED ":" timed)
+  zelvo_run(${name} ${name} ${TEST_PARTS} "*-${timed}")
+  if(timed)
+    set_target_properties(${name} PROPERTIES TIMED "${timed}")
+    set_property(GLOBAL APPEND PROPERTY zelvo_timed ${name})
+  endif()
+endfunction()
+
+# The cases that measure time. They mostly wait, so they run beside each other, but after all that keeps the processors
+# busy.
+function(zelvo_timed_tests)
+  get_property(others GLOBAL PROPERTY zelvo_tests)
+  get_property(programs GLOBAL PROPERTY zelvo_timed)
+  foreach(program ${programs})
+    get_target_property(timed ${program} TIMED)
+    zelvo_run(${program}_timed ${program} 8 "${timed}" ${others})
   endforeach()
 endfunction()

@@ -172,6 +172,13 @@ constexpr int kMostReordered = 2000;
 // What a frame handed to the renderer is.
 enum RenderType : uint32_t { kRenderPrivate = 0, kRenderUyvy = 1, kRenderYv12 = 3, kRenderSurface = 10 };
 
+// What a stream says of itself.
+enum VideoFlags : uint32_t {
+  kLayeredStream = 1,
+  kWithSmartTime = 2,  // its pictures have a smart_time, and its sound is left out
+  kSmartStream = 4,    // only some of its P frames are references
+};
+
 class GrowingBuffer;
 
 // One video frame on its way from a splitter to the screen. The splitter fills it, the decode module
@@ -185,7 +192,7 @@ struct RENDER_PARA {
   uint32_t absolute_time_stamp;
   uint32_t container_time_stamp;  // in the container's own units
   uint32_t smart_time;            // ms
-  uint32_t video_flags;           // 1 layered stream, 2 smart_time holds, 4 smart stream
+  uint32_t video_flags;           // VideoFlags
   uint32_t frame_number;          // since the first frame of the stream
   uint32_t stream_flags;          // 1 field-coded private-profile stream, 4 the extended information is there
   float frame_rate;

@@ -118,6 +118,10 @@ struct ISource {
 
 constexpr uint32_t kReferenceOnly = 0xFFFFFFFE;
 
+// What SetAimFrameTime of splitters and decoders is told: pictures are shown from the aim on, or in reverse play back
+// from it.
+enum AimKind : uint32_t { kFromAim = 2, kUpToAim = 4 };
+
 // Cuts bytes into frames and pushes each with its record.
 struct ISplitter {
   virtual ~ISplitter() = default;
@@ -157,6 +161,52 @@ struct ISplitter {
   virtual uint32_t PulledCodec() const { return kCodecNone; }
   // What turns the time stamps of the sound into those of its pictures, ms. Each count from their own first frame.
   virtual int32_t SoundStart() const { return 0; }
+};
+
+// What a channel is to decode, as MP_SetDecodeType takes it.
+enum DecodeType : _MP_DECODE_TYPE_ {
+  kTypeAll = 0,
+  kTypeNothing = 1,
+  kTypePictures = 2,  // all; what is said of pictures leaves the sound as it is
+  kTypeNoPictures = 3,
+  kTypeSound = 4,
+  kTypeNoSound = 5,
+  kTypeKeyFrames = 6,
+  kTypeSkipOneB = 7,  // of frames that hold three pictures
+  kTypeSkipTwoB = 8,
+  // Switches, which leave it open which frames are decoded.
+  kTypeKeyAfterFailure = 9,
+  kTypeGoOnAfterFailure = 10,
+  kTypeUnheard = 11,
+  kTypeHeard = 12,
+  kTypeWatermarks = 13,
+  kTypeNoWatermarks = 14,
+  // From here on, high speed leaves nothing more out.
+  kTypeAllAtAnySpeed = 15,
+  kTypeLayers1 = 16,
+  kTypeLayers2 = 17,
+  kTypeLayers3 = 18,
+};
+
+// At high speed only the key frames of large pictures are decoded.
+constexpr bool OnlyKeysKeepUp(float speed, float frame_rate, uint64_t samples) {
+  return speed > 4 && frame_rate > 10 && samples > 2000000;
+}
+
+// Of which the word is made that the channel's decoder gets.
+enum DecodeBits : uint32_t {
+  kDecodeVideo = 0x1,
+  kDecodeSound = 0x2,
+  kDecodeOnlyKeys = 0x4,
+  kSkipOneB = 0x8,
+  kSkipTwoB = 0x10,
+  kKeyAfterFailure = 0x20,
+  kAttachWatermark = 0x40,
+  kNotRendered = 0x80,  // sound
+  kAllAtAnySpeed = 0x100,
+  kLayers1 = 0x200,
+  kLayers2 = 0x400,
+  kLayers3 = 0x800,
 };
 
 // Decodes frames and pushes pictures, sound or analysis data. What a decoder doesn't have answers as written here.

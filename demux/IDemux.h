@@ -61,7 +61,7 @@ struct _IDMX_VIDEO_INFO {
   uint32_t frame_number;           // as the stream counts
   float frame_rate;
   uint16_t extra_pictures;  // behind the first one in the frame
-  uint16_t video_flags;     // 1 layered stream, 2 smart_time holds, 4 smart stream
+  uint16_t video_flags;     // VideoFlags
   uint16_t width;
   uint16_t height;
   uint16_t interlaced;

@@ -6,6 +6,7 @@
 #include "ZelvoPlayer.h"
 #include "Zelvoctl.h"
 #include "common/CallbackMark.h"
+#include "common/Stages.h"
 #include "zelvoctl/PortCall.h"
 #include "zelvoctl/Sound.h"
 
@@ -280,11 +281,9 @@ int Zelvo_SetDecCallBackExMend(int port, ZelvoDecCB function, char* buffer, int 
 }
 
 int Zelvo_SetCheckWatermarkCallBack(int port, ZelvoWatermarkCB function, void* user) {
-  constexpr _MP_DECODE_TYPE_ kCheck = 13;
-  constexpr _MP_DECODE_TYPE_ kDontCheck = 14;
   PortCall call(port);
   if (!call) return 0;
-  MP_SetDecodeType(call.Player(), function ? kCheck : kDontCheck, 0);
+  MP_SetDecodeType(call.Player(), function ? kTypeWatermarks : kTypeNoWatermarks, 0);
   return Register(call, &PortCallbacks::watermark, function, user, MP_RegisterWatermarkCB, WatermarkBridge, 0);
 }
 

@@ -4,6 +4,7 @@
 
 #include "ZelvoPlayer.h"
 #include "Zelvoctl.h"
+#include "common/Stages.h"
 #include "zelvoctl/PortCall.h"
 
 namespace {
@@ -25,16 +26,18 @@ int SetDisplayRect(const PortCall& call, unsigned int region, const tagZRRect* r
 }  // namespace
 
 int Zelvo_ThrowBFrameNum(int port, unsigned int number) {
-  return SetDecodeChoice(port, {2, 7, 8}, number);
+  return SetDecodeChoice(port, {kTypePictures, kTypeSkipOneB, kTypeSkipTwoB}, number);
 }
 int Zelvo_SetDecodeFrameType(int port, unsigned int type) {
-  return SetDecodeChoice(port, {0, 6, 1, 16, 17, 18, 15}, type);
+  return SetDecodeChoice(
+      port, {kTypeAll, kTypeKeyFrames, kTypeNothing, kTypeLayers1, kTypeLayers2, kTypeLayers3, kTypeAllAtAnySpeed},
+      type);
 }
 int Zelvo_SkipErrorData(int port, int on) {
   return PortCall(port).Do(MP_SetSkipType, MP_SKIP_DAMAGED, on);
 }
 int Zelvo_CheckDiscontinuousFrameNum(int port, int on) {
-  return SetDecodeChoice(port, {10, 9}, on != 0);
+  return SetDecodeChoice(port, {kTypeGoOnAfterFailure, kTypeKeyAfterFailure}, on != 0);
 }
 
 int Zelvo_SetDisplayType(int port, int type) {

@@ -1,5 +1,6 @@
 #include "ZelvoPlayer.h"
 #include "Zelvoctl.h"
+#include "common/Stages.h"
 #include "zelvoctl/Sound.h"
 
 constinit std::atomic<int> g_nSoundPlay = kNobody;
@@ -53,10 +54,7 @@ void EndSound(const PortCall& call) {
 }
 
 void SetSoundHeard(const PortCall& call, bool heard) {
-  constexpr _MP_DECODE_TYPE_ kWithoutDisplay = 11;
-  constexpr _MP_DECODE_TYPE_ kWithDisplay = 12;
-  constexpr int kSoundChannel = 1;
-  MP_SetDecodeType(call.Player(), heard ? kWithDisplay : kWithoutDisplay, kSoundChannel);
+  MP_SetDecodeType(call.Player(), heard ? kTypeHeard : kTypeUnheard, kChannelAudio);
 }
 
 int Zelvo_PlaySound(int port) {

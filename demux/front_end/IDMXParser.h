@@ -22,7 +22,6 @@ class CIDMXParser : public IDMXBaseInterface {
   static constexpr uint32_t kKeyBytes = 16;
   static constexpr float kUsualRate = 25;
   static constexpr uint32_t kAudioDuration = 40;
-  enum VideoFlags : uint32_t { kWithSmartTime = 2, kSmartStream = 4 };
 
   struct VideoTrack {
     bool started = false;

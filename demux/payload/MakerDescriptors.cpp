@@ -47,9 +47,9 @@ float FrameRate(uint32_t ticks) {
 void ReadVideo(std::span<const uint8_t> d, MakerInfo* maker, MPEG2_ES_INFO* video) {
   uint32_t flags = 0;
   if (maker->company_mark == kCompanyMark && maker->stream_version > 1) {
-    if (!(d[10] & 0x10)) flags |= 1;
-    if ((d[11] & 3) == 1) flags |= 2;
-    if (d[10] & 8) flags |= 4;
+    if (!(d[10] & 0x10)) flags |= kLayeredStream;
+    if ((d[11] & 3) == 1) flags |= kWithSmartTime;
+    if (d[10] & 8) flags |= kSmartStream;
   }
   maker->device.video_flags = flags;
   video->width = Pair(d, 6);

@@ -8,37 +8,34 @@ namespace {
 
 enum DecoderCallback : uint32_t { kDecodeCallback, kRunTimeInfoCallback };
 
-// Codecs that a hardware decoder takes.
-bool HasHardwareDecoder(uint32_t codec) {
-  return codec == kCodecPrivateH264 || codec == kCodecHevc || codec == kCodecH264;
-}
-
 // What a decode type changes in a channel's word: bits to clear, then bits to set.
 struct WordChange {
   uint32_t clear;
   uint32_t set;
 };
-constexpr uint32_t kFrameChoice = 0xF1D;  // which pictures are decoded
+constexpr uint32_t kFrameChoice = kDecodeVideo | kDecodeOnlyKeys | kSkipOneB | kSkipTwoB | kAllAtAnySpeed | kLayers1 |
+                                  kLayers2 | kLayers3;  // which pictures are decoded
+constexpr uint32_t kDecodeBoth = kDecodeVideo | kDecodeSound;
 constexpr WordChange kWordChange[] = {
-    {kFrameChoice, 0x3},          // 0
-    {0x7, 0},                     // 1
-    {kFrameChoice, 0x1},          // 2
-    {0x5, 0},                     // 3
-    {0, 0x2},                     // 4
-    {0x2, 0},                     // 5
-    {0, 0x5},                     // 6
-    {0x19, 0x9},                  // 7
-    {0, 0x19},                    // 8
-    {0, 0x20},                    // 9
-    {0x20, 0},                    // 10
-    {0, 0x80},                    // 11
-    {0x80, 0},                    // 12
-    {0, 0x40},                    // 13
-    {0x40, 0},                    // 14
-    {kFrameChoice | 0x2, 0x103},  // 15
-    {kFrameChoice | 0x2, 0x203},  // 16
-    {kFrameChoice | 0x2, 0x403},  // 17
-    {kFrameChoice | 0x2, 0x803},  // 18
+    {kFrameChoice, kDecodeBoth},                   // kTypeAll
+    {kDecodeBoth | kDecodeOnlyKeys, 0},            // kTypeNothing
+    {kFrameChoice, kDecodeVideo},                  // kTypePictures
+    {kDecodeVideo | kDecodeOnlyKeys, 0},           // kTypeNoPictures
+    {0, kDecodeSound},                             // kTypeSound
+    {kDecodeSound, 0},                             // kTypeNoSound
+    {0, kDecodeVideo | kDecodeOnlyKeys},           // kTypeKeyFrames
+    {kSkipTwoB, kDecodeVideo | kSkipOneB},         // kTypeSkipOneB
+    {0, kDecodeVideo | kSkipOneB | kSkipTwoB},     // kTypeSkipTwoB
+    {0, kKeyAfterFailure},                         // kTypeKeyAfterFailure
+    {kKeyAfterFailure, 0},                         // kTypeGoOnAfterFailure
+    {0, kNotRendered},                             // kTypeUnheard
+    {kNotRendered, 0},                             // kTypeHeard
+    {0, kAttachWatermark},                         // kTypeWatermarks
+    {kAttachWatermark, 0},                         // kTypeNoWatermarks
+    {kFrameChoice, kDecodeBoth | kAllAtAnySpeed},  // kTypeAllAtAnySpeed
+    {kFrameChoice, kDecodeBoth | kLayers1},        // kTypeLayers1
+    {kFrameChoice, kDecodeBoth | kLayers2},        // kTypeLayers2
+    {kFrameChoice, kDecodeBoth | kLayers3},        // kTypeLayers3
 };
 
 }  // namespace
@@ -73,8 +70,7 @@ CDecoder::ModulePtr CDecoder::GetProxy(uint32_t codec, uint32_t channel) {
         made.SetPlaySpeed(own.play_speed);
         made.SetDecodeWindow(kept.window);
         made.StopFlag(own.stop);
-        back_to_software = kept.engine == 1 && !HasHardwareDecoder(codec);
-        if (!back_to_software) back_to_software = made.SetDecodeEngine(kept.engine) != MP_OK && kept.engine == 1;
+        back_to_software = made.SetDecodeEngine(kept.engine) != MP_OK && kept.engine == 1;
       });
   if (back_to_software) SwitchDecodeEngine(0);
   return module;
@@ -189,7 +185,8 @@ void CDecoder::WaitForKeyFrame(uint32_t channel) {
 
 uint32_t CDecoder::ResetModule(uint32_t channel) {
   if (channel >= kStageChannels) return MP_E_PARAMETER;
-  const ModulePtr module = Keep(channel, [=](DecoderSettings& kept) { kept.channel[channel].decode_type = 0x3; });
+  const ModulePtr module =
+      Keep(channel, [=](DecoderSettings& kept) { kept.channel[channel].decode_type = kDecodeBoth; });
   return module ? module->ResetModual() : MP_E_PARAMETER;
 }
 

@@ -9,7 +9,7 @@ class CDecoder;
 
 struct DecoderSettings {
   struct Channel {
-    uint32_t decode_type = 0x23;
+    uint32_t decode_type = kDecodeVideo | kDecodeSound | kKeyAfterFailure;
     MP_RunTimeInfoCB run_time_info = nullptr;  // for what the stage itself has to tell
     void* run_time_info_user = nullptr;
     int stop = 0;

@@ -14,8 +14,6 @@ namespace {
 constexpr uint32_t kNoMoreData = 0xFFFFFFFF;
 constexpr uint32_t kFruitlessSplits = 100000;
 
-enum DecodeType : uint32_t { kKeyFrames = 6, kThrowOneB = 7, kThrowTwoB = 8 };
-
 }  // namespace
 
 FrameSearch::FrameSearch(CSource& source, CSplitter& splitter, CDecoder& decoder, CRenderer& renderer, Aim aim,
@@ -223,7 +221,7 @@ bool FrameSearch::TakeByDecodeType(const std::vector<Picture>& pictures, uint32_
   const RENDER_PARA& first = pictures[0].description;
   const int32_t distance = DistanceTo(first);
   const int32_t frame = aim_.type == MP_POS_FRAME ? 1 : static_cast<int32_t>(MsPerFrame(first.frame_rate));
-  if (options_.decode_type == kKeyFrames) {
+  if (options_.decode_type == kTypeKeyFrames) {
     bool shown = true;
     if (options_.smart) {
       shown = aim_.type != MP_POS_FRAME || distance <= 0;
@@ -236,11 +234,11 @@ bool FrameSearch::TakeByDecodeType(const std::vector<Picture>& pictures, uint32_
     return true;
   }
   if (frame_type != kFrameTwoB) return false;
-  if (options_.decode_type == kThrowTwoB && pictures.size() == 1 && distance >= 0 && distance <= 2 * frame) {
+  if (options_.decode_type == kTypeSkipTwoB && pictures.size() == 1 && distance >= 0 && distance <= 2 * frame) {
     Show(pictures[0]);
     return true;
   }
-  if (options_.decode_type == kThrowOneB && pictures.size() == 2 && distance == 2 * frame) {
+  if (options_.decode_type == kTypeSkipOneB && pictures.size() == 2 && distance == 2 * frame) {
     Show(pictures[1]);
     return true;
   }
@@ -248,7 +246,7 @@ bool FrameSearch::TakeByDecodeType(const std::vector<Picture>& pictures, uint32_
 }
 
 VIDEO_DEC_PARA::Approach FrameSearch::ApproachOf(const RENDER_PARA& frame) const {
-  if (aim_.type == MP_POS_RATIO || options_.decode_type != 0) return VIDEO_DEC_PARA::kArrived;
+  if (aim_.type == MP_POS_RATIO || options_.decode_type != kTypeAll) return VIDEO_DEC_PARA::kArrived;
   const int32_t distance = DistanceTo(frame);
   if (distance <= 0) return VIDEO_DEC_PARA::kArrived;
   // Pictures give others their numbers and times when they overtake them.

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "common/MediaTypes.h"
+#include "common/Stages.h"
 #include "src/ManageModule/KeptPictures.h"
 
 class CDecoder;
@@ -28,7 +29,7 @@ class FrameSearch {
     bool or_none = false;    // behind the last picture there is none, else that one is shown
   };
   struct Options {
-    uint32_t decode_type = 0;
+    uint32_t decode_type = kTypeAll;
     bool reverse = false;
     bool smart = false;             // the file's key frames may depend on an earlier reference frame
     bool read_by_splitter = false;  // a file that its splitter reads: the source only names the frame

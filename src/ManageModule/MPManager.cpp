@@ -110,7 +110,7 @@ uint32_t CMPManager::TryOpenStream(const _MP_STREAM_DATA_* header) {
   state_.header_known = true;
   state_.session_pending = true;
   state_.video_payload_type = kFirstDynamicPayload;
-  SetDecodeType(9, kChannelVideo);
+  SetDecodeType(kTypeKeyAfterFailure, kChannelVideo);
   return MP_OK;
 }
 

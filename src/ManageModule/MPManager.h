@@ -371,7 +371,7 @@ class CMPManager {
     Shared<bool> sound_on = false;     // the application's choice
     Shared<bool> sound_comes = false;  // the splitter lets it through
     Shared<bool> audio_clock = true;
-    Shared<uint32_t> decode_type = 0;
+    Shared<uint32_t> decode_type = kTypeAll;
     Shared<uint32_t> decode_engine = 0;
     long display_type = 1;
 

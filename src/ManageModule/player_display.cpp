@@ -81,14 +81,13 @@ void CMPManager::DisplayTimerThread() try {
 // From the picture on screen to the one that waits. There is none of some: chunks may be empty, and reverse and fast
 // play leave pictures out. The timer has a tick for each all the same.
 uint32_t CMPManager::FramesToNext() {
-  constexpr uint32_t kKeyFrames = 6;
   _MP_FRAME_INFO_ shown = {};
   uint32_t next = 0;
   if (IsLive() || renderer_->GetCurrentFrameInfo(&shown, kChannelVideo) != MP_OK ||
       renderer_->GetTimeStamp(next, kChannelVideo) != MP_OK) {
     return 1;
   }
-  const bool keys_only = state_.decode_type == kKeyFrames || IsThinnedOut(shown, state_.play_speed);
+  const bool keys_only = state_.decode_type == kTypeKeyFrames || IsThinnedOut(shown, state_.play_speed);
   const uint32_t longest = keys_only ? 17000 : 1000;  // ms; beyond that the recording has a gap
   const uint32_t ms = IsReverse() ? shown.time_stamp - next : next - shown.time_stamp;
   const uint32_t frame = std::max<uint32_t>(state_.time_per_frame, 1);
@@ -137,7 +136,8 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
     clock.Idle(ZR_GetTickCount(), !state_.is_file && !DisplayMode().live && state_.last_result == MP_E_NEED_MORE_DATA);
     const uint32_t decode_type = state_.decode_type;
     // The first picture of all may still be in its decoder.
-    const bool sound_only = (waiting != MP_E_NO_ROOM && IsDecoderEmpty()) || decode_type == 1 || decode_type == 3;
+    const bool sound_only =
+        (waiting != MP_E_NO_ROOM && IsDecoderEmpty()) || decode_type == kTypeNothing || decode_type == kTypeNoPictures;
     if (with_sound) AudioPlay(clock, sound_only);
     // At the end only a seek, or more of a stream, brings pictures.
     return wakeup_.Sleep(at_end_ ? 50 : state_.play_speed < 2.0f ? 5 : 1, seen);

@@ -132,13 +132,13 @@ uint32_t CMPManager::SetDisplayMode(int mode) {
 uint32_t CMPManager::SetDecodeType(_MP_DECODE_TYPE_ type, int channel) {
   if (!renderer_) return MP_E_NOT_READY;
   const uint32_t result = decoder_->SetDecodeType(type, static_cast<uint32_t>(channel));
-  constexpr uint32_t kNothing = 1, kKeyFrames = 6, kFirstSwitch = 9, kLastSwitch = 14;
   // The switches leave it open which frames are decoded.
-  if (result != MP_OK || channel != static_cast<int>(kChannelVideo) || (type >= kFirstSwitch && type <= kLastSwitch)) {
+  if (result != MP_OK || channel != static_cast<int>(kChannelVideo) ||
+      (type >= kTypeKeyAfterFailure && type <= kTypeNoWatermarks)) {
     return result;
   }
   const uint32_t before = state_.decode_type.Exchange(type);
-  if (before == kKeyFrames && type != kKeyFrames && type != kNothing) LeaveKeyFrames();
+  if (before == kTypeKeyFrames && type != kTypeKeyFrames && type != kTypeNothing) LeaveKeyFrames();
   return MP_OK;
 }
 

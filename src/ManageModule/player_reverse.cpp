@@ -9,8 +9,6 @@
 // drops what lies behind the start, and the renderer turns each group round.
 
 namespace {
-constexpr uint32_t kFromAim = 2;  // drop what comes before it
-constexpr uint32_t kUpToAim = 4;  // drop what comes behind it
 // Pictures that are shown before the one on screen may come behind it in the file, even in the next group; the
 // decoder drops the others.
 constexpr uint32_t kMostOvertaken = 17;

@@ -79,7 +79,7 @@ uint32_t CMPManager::SetPlayPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position)
   if (!renderer_) return MP_E_NOT_READY;
   FinishStop();
   if (!IsShowing()) return MP_E_ORDER;
-  if (state_.decode_type == 1) return MP_E_NOT_SUPPORTED;
+  if (state_.decode_type == kTypeNothing) return MP_E_NOT_SUPPORTED;
   if (!MayMove()) return MP_E_ORDER;
   if (state_.is_file) return SetFilePosition(type, position);
   if (type == MP_POS_RATIO || !IsFileLike()) return MP_E_NOT_SUPPORTED;
@@ -315,11 +315,10 @@ void CMPManager::GoOnFromKept() {
   state_.is_ahead = false;
 }
 
-// Only the key frames of large pictures are decoded at high speed.
 bool CMPManager::IsThinnedOut(const _MP_FRAME_INFO_& frame, float speed) const {
-  constexpr _MP_DECODE_TYPE_ kAllAtAnySpeed = 15;  // as do those above it
-  return speed > 4.0f && frame.time_per_frame < 100 && uint64_t{frame.width} * frame.height > 2000000 &&
-         state_.decode_type < kAllAtAnySpeed;
+  const float frame_rate = 1000.0f / static_cast<float>(frame.time_per_frame);
+  return state_.decode_type < kTypeAllAtAnySpeed &&
+         OnlyKeysKeepUp(speed, frame_rate, uint64_t{frame.width} * frame.height);
 }
 
 // At high speed pictures are left out. Whoever steps or slows down wants to see those that follow the one on screen.
@@ -351,7 +350,6 @@ uint32_t CMPManager::PostPosition() {
   _MP_FRAME_INFO_ frame = {};
   if (IsReadBySplitter() && renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) {
     // The search has read further than what it shows.
-    constexpr uint32_t kFromAim = 2;
     splitter_->SetAimFrameTime(kFromAim, frame.time_stamp, 0, kChannelVideo);
   }
   return MP_OK;

@@ -140,9 +140,9 @@ uint32_t CMPManager::Pause() {
 
 // A player that was paused before anything was on screen shows its first picture all the same.
 bool CMPManager::AwaitsFirstPicture() {
-  constexpr uint32_t kNothing = 1, kSoundOnly = 3;
   const uint32_t decode_type = state_.decode_type;
-  if (state_.status != MP_STATUS_PAUSE || at_end_ || decode_type == kNothing || decode_type == kSoundOnly) return false;
+  if (state_.status != MP_STATUS_PAUSE || at_end_) return false;
+  if (decode_type == kTypeNothing || decode_type == kTypeNoPictures) return false;
   _MP_FRAME_INFO_ frame = {};
   _MP_MEDIA_INFO_ info = {};
   if (renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) == MP_OK) return false;

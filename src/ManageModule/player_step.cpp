@@ -18,7 +18,7 @@ void CMPManager::EnterStep(MP_STATUS step) {
 uint32_t CMPManager::FrameForward() {
   if (!renderer_) return MP_E_NOT_READY;
   FinishStop();
-  if (state_.decode_type == 1) return MP_E_NOT_SUPPORTED;
+  if (state_.decode_type == kTypeNothing) return MP_E_NOT_SUPPORTED;
   if (!IsShowing() || !MayMove() || WorkMark::IsAt(this, WorkMark::kShowing)) return MP_E_ORDER;
   GoOnFromKept();
   const DisplayHold hold(*this);
@@ -73,7 +73,7 @@ uint32_t CMPManager::ShowNextFrame() {
 uint32_t CMPManager::FrameBackward() {
   if (!renderer_) return MP_E_NOT_READY;
   FinishStop();
-  if (state_.decode_type == 1 || !state_.is_file) return MP_E_NOT_SUPPORTED;
+  if (state_.decode_type == kTypeNothing || !state_.is_file) return MP_E_NOT_SUPPORTED;
   if (!source_->HasFileIndex() || !IsShowing() || !MayMove()) return MP_E_ORDER;
 
   // A step that is refused leaves the pictures on their way alone.
@@ -84,7 +84,7 @@ uint32_t CMPManager::FrameBackward() {
   if (!IsIndexReady()) return MP_E_END_OF_DATA;
   const Still still(*this);
   if (!still.IsHeld()) return MP_E_ORDER;
-  const bool keeps = state_.decode_type == 0 && !IsReverse();
+  const bool keeps = state_.decode_type == kTypeAll && !IsReverse();
   if (keeps && !kept_.IsEmpty()) {
     ShowKept();
     MuteIfOn(true);
@@ -120,7 +120,7 @@ uint32_t CMPManager::FindFrameBack(FrameSearch::Aim* aim) {
   Extent extent;
   if (const uint32_t result = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo)) return result;
   if (const uint32_t result = GetExtent(&extent)) return result;
-  const bool key_frames = state_.decode_type == 6;
+  const bool key_frames = state_.decode_type == kTypeKeyFrames;
   const bool smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
   uint32_t number = extent.NumberOf(frame);
   // Its number may be that of a picture which was left out.
@@ -150,8 +150,8 @@ uint32_t CMPManager::FindFrameBack(FrameSearch::Aim* aim) {
   // Decoding that leaves B pictures out shows one picture for up to three numbers.
   uint32_t step = 1;
   if (frame.b_picture_count == 2 && !frame.key_frame) {
-    if (state_.decode_type == 7) step = 2;
-    if (state_.decode_type == 8) step = 3;
+    if (state_.decode_type == kTypeSkipOneB) step = 2;
+    if (state_.decode_type == kTypeSkipTwoB) step = 3;
   }
   number += step;
   *aim = {.type = MP_POS_FRAME, .value = number, .or_none = true};

@@ -4,9 +4,7 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <condition_variable>
 #include <fstream>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -43,8 +41,7 @@ class Analysis {
   std::vector<Key> Index() {
     EXPECT_EQ(FILEOP_RegisterCallBack(handle_, 1, Note, this), 0u);
     if (info_.system_format != 5) {
-      std::unique_lock lock(mutex_);
-      EXPECT_TRUE(told_.wait_for(lock, kHangs, [&] { return complete_ != 0; }));
+      EXPECT_TRUE(WaitFor([&] { return is_complete_.load(); }));
     }
     FILEANA_KEYFRAME_NODE node{};
     uint32_t count = 0;
@@ -62,19 +59,15 @@ class Analysis {
   static void Note(void* handle, const char* text, void* user) {
     auto& self = *static_cast<Analysis*>(user);
     EXPECT_EQ(handle, self.handle_);
-    std::lock_guard lock(self.mutex_);
     if (std::string(text) == "Index revise!!") ++self.revised_;
-    if (std::string(text) == "Index createdone!!") ++self.complete_;
-    self.told_.notify_all();
+    if (std::string(text) == "Index createdone!!") self.is_complete_ = true;
   }
 
   void* handle_ = nullptr;
   uint32_t result_ = 0;
   FILEANA_INFO info_{};
-  std::mutex mutex_;
-  std::condition_variable told_;
-  int complete_ = 0;
-  int revised_ = 0;
+  std::atomic<bool> is_complete_ = false;
+  std::atomic<int> revised_ = 0;
 };
 
 // A handle, and the merge callback that tells when it is done.

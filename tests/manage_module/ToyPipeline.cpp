@@ -261,7 +261,7 @@ class ToyDecoder final : public FakeDecoder {
   }
   uint32_t SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra) override {
     std::lock_guard lock(mutex_);
-    up_to_ = kind == 4 ? value + extra : UINT32_MAX;
+    up_to_ = kind == kUpToAim ? value + extra : UINT32_MAX;
     return MP_OK;
   }
   uint32_t PushRemainData() override {

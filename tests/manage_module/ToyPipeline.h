@@ -55,7 +55,8 @@ class Toy {
   std::vector<Shown> TakeShown();
   size_t ShownCount();
   std::vector<uint32_t> TakeShownNumbers();
-  static bool Until(const std::function<bool()>& condition, int64_t ms = std::chrono::milliseconds(kHangs).count()) {
+  static bool Until(const std::function<bool()>& condition) { return WaitFor(condition); }
+  static bool Until(const std::function<bool()>& condition, int64_t ms) {
     return WaitFor(condition, std::chrono::milliseconds(ms));
   }
   // While a thread is named here, only its own pictures reach the screen.

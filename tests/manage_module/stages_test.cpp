@@ -26,6 +26,10 @@ struct FakePlayer : IPlayerServices {
   std::atomic<uint32_t> switched_to = 77;
 };
 
+struct SoftwareDecoder : FakeDecoder {
+  uint32_t SetDecodeEngine(uint32_t engine) override { return engine == 0 ? MP_OK : MP_E_ORDER; }
+};
+
 // Four linked stages whose factories make recording modules, the last of each kind kept here.
 class Stages : public Test {
  protected:
@@ -43,8 +47,10 @@ class Stages : public Test {
     g_factories.splitter = [this](ISplitterStage*, uint32_t format) {
       return splitter_module = format == 6 ? nullptr : std::make_shared<FakeSplitter>();
     };
-    g_factories.decoder = [this](IDecoderStage*, uint32_t, uint32_t channel) {
-      return decoder_module[channel] = std::make_shared<FakeDecoder>();
+    g_factories.decoder = [this](IDecoderStage*, uint32_t codec, uint32_t channel) {
+      decoder_module[channel] =
+          codec == kCodecMpeg2 ? std::make_shared<SoftwareDecoder>() : std::make_shared<FakeDecoder>();
+      return decoder_module[channel];
     };
     g_factories.renderer = [this](IRendererStage*, uint32_t kind, void*) {
       return renderer_module[kind == kPinVideo ? 0 : 1] = std::make_shared<FakeRenderer>();
@@ -117,7 +123,7 @@ TEST_F(Stages, TheCodecChoosesTheDecoder) {
   EXPECT_EQ(Push(splitter, 2, kCodecPrivateData, nullptr, 0), MP_OK);
   EXPECT_EQ(decoder_module[2]->Calls(), Lines{"SendOut"});
 
-  // No hardware decodes MPEG-2, so the whole player goes back to software.
+  // The whole player goes back to software.
   decoder.SetDecodeEngine(1);
   EXPECT_EQ(Push(splitter, 0, kCodecHevc, &record), MP_OK);
   EXPECT_EQ(player.switched_to, 77u);

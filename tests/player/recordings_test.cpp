@@ -119,7 +119,8 @@ TEST(Recordings, APipeIsNoFile) {
   ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
   Player player;
   std::future<int> opened = std::async(std::launch::async, Zelvo_OpenFile, player.Port(), path.c_str());
-  EXPECT_EQ(opened.wait_for(kHangs), std::future_status::ready) << "waits for a writer";
+  EXPECT_TRUE(WaitFor([&] { return opened.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }))
+      << "waits for a writer";
   const int writer = open(path.c_str(), O_WRONLY | O_NONBLOCK);
   EXPECT_FALSE(opened.get());
   close(writer);

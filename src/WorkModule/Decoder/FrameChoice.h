@@ -6,9 +6,6 @@
 
 // Which frames of a stream can be left out, told from their bytes.
 
-// In RENDER_PARA::video_flags.
-enum StreamFlags : uint32_t { kLayeredStream = 1, kSmartStream = 4 };
-
 // In a smart stream only some P frames are references.
 enum SmartFrameType : uint32_t { kSmartKey = 1, kSmartPlainP = 2, kSmartReferenceP = 3 };
 

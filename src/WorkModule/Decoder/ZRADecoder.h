@@ -25,7 +25,6 @@ class CZRADecoder final : public IDecoder {
   uint32_t GetTimePerFrame(uint32_t* ms) override;
 
  private:
-  enum DecodeType : uint32_t { kDecodeSound = 0x2, kNotRendered = 0x80 };
   static constexpr uint32_t kInitialType = 0x4;
 
   struct Sound {

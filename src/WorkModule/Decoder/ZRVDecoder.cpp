@@ -84,30 +84,18 @@ bool CZRVDecoder::Interrupted() const {
 }
 
 uint32_t CZRVDecoder::SetDecodeType(uint32_t word) {
-  enum Bits : uint32_t {
-    kVideo = 0x1,
-    kKeyFrames = 0x4,
-    kSkipOneB = 0x8,
-    kSkipTwoB = 0x10,
-    kKeyAfterFailure = 0x20,
-    kWatermark = 0x40,
-    kAllAtAnySpeed = 0x100,
-    kLayers1 = 0x200,
-    kLayers2 = 0x400,
-    kLayers3 = 0x800,
-  };
   const Mode before = state_.mode;
-  Mode mode = word & kVideo ? kDecodeAll : kDecodeNothing;
+  Mode mode = word & kDecodeVideo ? kDecodeAll : kDecodeNothing;
   // What was left out so far is missing as a reference.
   if (before == kDecodeKeyFrames) state_.need_key = true;
   if (word & kLayers1) mode = kDropFirstLayers;
   if (word & kLayers2) mode = kDropMoreLayers;
   if (word & kLayers3) mode = kDropMoreLayers5;
   if (word & kAllAtAnySpeed) mode = kDecodeAllAtAnySpeed;
-  if (word & kKeyFrames) mode = kDecodeKeyFrames;
+  if (word & kDecodeOnlyKeys) mode = kDecodeKeyFrames;
   state_.mode = mode;
   state_.need_key_after_failure = (word & kKeyAfterFailure) != 0;
-  state_.attach_watermark = (word & kWatermark) != 0;
+  state_.attach_watermark = (word & kAttachWatermark) != 0;
   state_.b_skip = (word & kSkipOneB ? 1u : 0u) + (word & kSkipTwoB ? 1u : 0u);
   Wake();
   return MP_OK;
@@ -125,8 +113,8 @@ uint32_t CZRVDecoder::SetPlaySpeed(int speed) {
 
 uint32_t CZRVDecoder::SetAimFrameTime(uint32_t kind, uint32_t base, uint32_t offset) {
   state_.aim_time = base + offset;
-  if (kind != 2 && kind != 4) return MP_E_NOT_SUPPORTED;
-  state_.aim_mode = kind == 2 ? kDropBefore : kDropBehind;
+  if (kind != kFromAim && kind != kUpToAim) return MP_E_NOT_SUPPORTED;
+  state_.aim_mode = kind == kFromAim ? kDropBefore : kDropBehind;
   return MP_OK;
 }
 

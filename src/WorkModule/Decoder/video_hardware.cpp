@@ -6,7 +6,7 @@ uint32_t CZRVDecoder::SetDecodeEngine(uint32_t engine) {
   CMPLock codec(codec_mutex_);
   if (engine == kHardware) {
     // Once it has failed it isn't tried again before the next file.
-    if (state_.hardware_failed || !hardware_.Load()) return MP_E_ORDER;
+    if (nature_.hardware_kind == 0 || state_.hardware_failed || !hardware_.Load()) return MP_E_ORDER;
   } else {
     DestroyHardware();
     hardware_.Unload();
@@ -35,7 +35,7 @@ void CZRVDecoder::CheckCapability(uint32_t width, uint32_t height) {
   capability.kind = nature_.hardware_kind;
   capability.width = width;
   capability.height = height;
-  if (capability.kind != 0 && hardware_.HWD_GetCapability(&capability) == kHwdOk) return;
+  if (hardware_.HWD_GetCapability(&capability) == kHwdOk) return;
   OutputDataHardError();
   SwitchDecodeEngine(kSoftware);
 }
@@ -59,7 +59,6 @@ uint32_t CZRVDecoder::DXVA_InitDecoder() {
   param.width = stream_.size.width;
   param.height = stream_.size.height;
   param.kind = nature_.hardware_kind;
-  if (param.kind == 0) return MP_E_NOT_SUPPORTED;
   void* decoder = nullptr;
   if (hardware_.HWD_CreateHandle(&decoder, &param) != kHwdOk || !decoder) return MP_E_DECODE;
   hardware_.HWD_SetWnd(decoder, state_.window);

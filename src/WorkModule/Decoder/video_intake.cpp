@@ -10,7 +10,6 @@
 namespace {
 
 constexpr uint32_t kLongestSide = 16384;
-constexpr uint64_t kLargePicture = 2000001;  // samples
 
 }  // namespace
 
@@ -68,7 +67,6 @@ uint32_t CZRVDecoder::TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* 
 // For the caller, who places the picture himself: it goes to out instead of the renderer.
 uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   if (!in || !out || !in->data || in->length == 0 || !in->info || !out->info) return MP_E_PARAMETER;
-  if (nature_.has_groups && engine_ == kHardware) return MP_E_NOT_SUPPORTED;
   uint8_t* data = in->data;
   uint32_t length = in->length;
   if (nature_.has_block_header && HasBlockHeader(data, length)) {
@@ -281,10 +279,7 @@ bool CZRVDecoder::IsWanted(uint8_t* data, uint32_t* length) {
     return DoSkipping(data, length, mode == kDropFirstLayers ? 1 : 2) && *length > 0;
   }
   if (by_layers || mode == kDecodeAllAtAnySpeed) return true;
-  const float speed = state_.speed;
-  const float rate = stream_.record.frame.frame_rate;
-  const bool too_fast = (speed > 4.0f && rate >= 20.0f) || (speed > 7.0f && rate > 10.0f && rate < 20.0f);
-  if (!too_fast || stream_.size.Samples() < kLargePicture) return true;
+  if (!OnlyKeysKeepUp(state_.speed, stream_.record.frame.frame_rate, stream_.size.Samples())) return true;
   if (ChecFrameDecode(data, *length)) return true;
   // Those that overtake a picture give it its number and, in some containers, its time.
   const bool overtakes = !stream_.reordering.is_stated || stream_.reordering.stated > 0;

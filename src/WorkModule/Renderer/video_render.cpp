@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr uint32_t kSmartTimeHolds = 2;  // in the video flags
-
 _MP_FRAME_INFO_ Describe(const DATA_NODE& node) {
   _MP_FRAME_INFO_ info = DescribePicture(node.frame);
   info.data_length = node.data_length;
@@ -255,7 +253,7 @@ uint32_t CVideoDisplay::GetTimeStamp(uint32_t& time_stamp) {
   const DATA_NODE* const next = queues_[kMain]->GetDataNode();
   const DATA_NODE* const node = next ? next : queues_[kMain]->GetHangDataNode();
   if (node) {
-    const bool by_smart_time = (node->frame.video_flags & kSmartTimeHolds) && stream_mode_ != 0;
+    const bool by_smart_time = (node->frame.video_flags & kWithSmartTime) && stream_mode_ != 0;
     time_stamp = by_smart_time ? node->frame.smart_time : node->frame.time_stamp;
   }
   return next ? MP_OK : MP_E_NO_ROOM;
@@ -310,7 +308,7 @@ uint32_t CVideoDisplay::GetCurrentDataFrameInfo(_MP_FRAME_INFO_* info) {
   if (!next) return MP_E_ORDER;
   if (!info) return MP_E_PARAMETER;
   *info = Describe(*next);
-  if (next->frame.video_flags == kSmartTimeHolds && stream_mode_ != 0) info->time_stamp = next->frame.smart_time;
+  if (next->frame.video_flags == kWithSmartTime && stream_mode_ != 0) info->time_stamp = next->frame.smart_time;
   return MP_OK;
 }
 

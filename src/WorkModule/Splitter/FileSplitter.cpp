@@ -144,7 +144,7 @@ uint32_t CFileSplitter::InputDataToList() {
 }
 
 uint32_t CFileSplitter::SetAimFrameTime(uint32_t kind, uint32_t start, uint32_t span) {
-  sound_time_ = kind == 2 ? std::max(start + span + VideoStart(), 1u) : 0;
+  sound_time_ = kind == kFromAim ? std::max(start + span + VideoStart(), 1u) : 0;
   begins_ = true;
   return MP_OK;
 }

@@ -204,7 +204,6 @@ uint32_t CFrontEndSplitter::SetStreamMode(int mode) {
 }
 
 uint32_t CFrontEndSplitter::SetAimFrameTime(uint32_t kind, uint32_t, uint32_t) {
-  constexpr uint32_t kUpToAim = 4;
   is_pushed_backwards_ = kind == kUpToAim && !is_file_;
   return MP_OK;
 }

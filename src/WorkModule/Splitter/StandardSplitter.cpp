@@ -9,8 +9,6 @@
 
 namespace {
 
-enum VideoFlags : uint32_t { kWithoutSound = 2, kSmartStream = 4 };
-enum AimKind : uint32_t { kAimForward = 2, kAimReverse = 4 };
 constexpr uint32_t kMaxBigIFrame = 4u << 20;
 
 }  // namespace
@@ -60,7 +58,7 @@ void CStandardSplitter::ReportEncryption() {
 }
 
 bool CStandardSplitter::IsKeptFromDecoder() const {
-  if (frame_.kind == kIdmxAudio) return video_.frame.video_flags & kWithoutSound;
+  if (frame_.kind == kIdmxAudio) return video_.frame.video_flags & kWithSmartTime;
   const auto callback = Setting(&Settings::addition_data);
   return callback.function && callback.type == private_.type;
 }
@@ -74,8 +72,8 @@ uint32_t CStandardSplitter::InputDataToList() {
 }
 
 uint32_t CStandardSplitter::SetAimFrameTime(uint32_t kind, uint32_t value, uint32_t extra) {
-  if (kind != kAimForward && kind != kAimReverse) return MP_E_NOT_SUPPORTED;
-  reverse_ = kind == kAimReverse;
+  if (kind != kFromAim && kind != kUpToAim) return MP_E_NOT_SUPPORTED;
+  reverse_ = kind == kUpToAim;
   return CFrontEndSplitter::SetAimFrameTime(kind, value, extra);
 }
 

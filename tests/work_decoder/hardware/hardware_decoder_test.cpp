@@ -83,6 +83,15 @@ TEST_F(HardwareDecoder, NeedsAWholeLibrary) {
   EXPECT_EQ(Checksums(), file.checksums);
 }
 
+TEST_F(HardwareDecoder, TakesTwoCodecs) {
+  Install("libstandin_whole.so");
+  for (const uint32_t codec :
+       {kCodecH264, kCodecHevc, kCodecPrivateH264, kCodecMpeg2, kCodecMpeg4, kCodecMjpeg, kCodecSvac}) {
+    Make(codec);
+    EXPECT_EQ(decoder->SetDecodeEngine(1), codec == kCodecH264 || codec == kCodecHevc ? MP_OK : MP_E_ORDER) << codec;
+  }
+}
+
 TEST_F(HardwareDecoder, HandsSurfacesToTheRenderer) {
   Install("libstandin_whole.so");
   H264File file("cropped", 180, 120);
@@ -168,7 +177,7 @@ TEST_F(HardwareDecoder, IsNotWaitedForByACallbackWhileItLeavesTheHardware) {
       const CallbackMark mark(CallbackKind::kOther);
       return decoder->ResetDecode();
     });
-    EXPECT_EQ(seek.wait_for(kHangs), std::future_status::ready);
+    EXPECT_TRUE(WaitFor([&] { return seek.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
     return decoder->SetDecodeEngine(engine);
   };
   Push(file.frames[0]);
@@ -182,8 +191,8 @@ TEST_F(HardwareDecoder, APlayerGivesEverySurfaceBackOnceItHasLeftTheScreen) {
   struct Screen {
     std::vector<size_t> returned;  // when each picture was shown
     HardwareScript* script;
-    std::promise<void> end;
-  } screen = {{}, script, {}};
+    std::atomic<bool> has_ended;
+  } screen = {{}, script, false};
   void* player = nullptr;
   ASSERT_EQ(MP_CreateHandle(&player, 1, 0), MP_OK);
   EXPECT_EQ(MP_OpenFile(player, TEST_DATA_DIR "/player/plain.mp4"), MP_OK);
@@ -195,11 +204,11 @@ TEST_F(HardwareDecoder, APlayerGivesEverySurfaceBackOnceItHasLeftTheScreen) {
   };
   MP_RegisterDisplayCB(player, on_picture, &screen, 0, 0);
   MP_RegisterPlayEndCB(
-      player, [](void*, void* user, int) { static_cast<Screen*>(user)->end.set_value(); }, &screen);
+      player, [](void*, void* user, int) { static_cast<Screen*>(user)->has_ended = true; }, &screen);
   MP_SetVideoWindow(player, nullptr, 0, 0);
   EXPECT_EQ(MP_Play(player), MP_OK);
   EXPECT_EQ(MP_SetPlaySpeed(player, 4), MP_OK);
-  EXPECT_EQ(screen.end.get_future().wait_for(kHangs), std::future_status::ready);
+  EXPECT_TRUE(WaitFor([&] { return screen.has_ended.load(); }));
   uint32_t engine = 0;
   MP_GetDecodeEngine(player, &engine);
   MP_DestroyHandle(player);
