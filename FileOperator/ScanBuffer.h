@@ -24,6 +24,7 @@ class ScanBuffer {
     position_ += count;
   }
   void MoveTo(uint64_t position) {
+    if (position < position_) fruitless_ = 0;  // something was found there
     begin_ = end_ = 0;
     position_ = position;
     blank_ = {};

@@ -310,8 +310,8 @@ ZELVO_API int Zelvo_Stop(int port);
  * Twice the same is ZELVO_ORDER_ERROR, and so are both behind a step: only Zelvo_Play or a speed goes on from there.
  * Paused before anything was on screen, a port still shows its first picture. */
 ZELVO_API int Zelvo_Pause(int port, unsigned int pause);
-/* The next speed of 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; a pause or a step ends. They keep the speed, so at the last one
- * a picture that stands stays: ZELVO_ORDER_ERROR. There is sound at speed 1 only, and see ZELVO_DECODE_ALL. A live
+/* The next speed of 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; a pause or a step ends. They keep the speed, so at the last
+ * one a picture that stands stays: ZELVO_ORDER_ERROR. There is sound at speed 1 only, and see ZELVO_DECODE_ALL. A live
  * stream stays at speed 1: it answers 1 and does nothing. */
 ZELVO_API int Zelvo_Fast(int port);
 ZELVO_API int Zelvo_Slow(int port);
@@ -502,6 +502,8 @@ ZELVO_API int ZElvo_ConvertToBmpFile(char* data, int size, int width, int height
  * They come on the player's own threads: one reads and decodes (very large pictures on several), another displays.
  * What a function does while it is called, such as showing the picture of a step or a seek, calls back on the thread of
  * its caller.
+ * What stops, closes, seeks, steps or turns round waits for a callback that is running: don't call it with a lock that
+ * the callback needs.
  *
  * A callback may call every function: it gets its answer, or ZELVO_ORDER_ERROR when another thread is at work on the
  * port and may be waiting for this very callback. From inside a callback open, close and free always answer that;

@@ -217,7 +217,7 @@ class CMPManager {
   void SetStatus(MP_STATUS status);
   void RestartClock(ClockStart start = ClockStart::kNextPicture);
   template <class Free>
-  bool Take(CMPMutex& lock, Free free);
+  bool Take(CMPMutex& lock, bool gives_up, Free free);
   void FinishStop();
   uint32_t SetTimerPlaySpeed(int speed);
   void MuteIfOn(bool mute);

@@ -11,7 +11,7 @@ class CMPManager::DisplayHold {
  public:
   explicit DisplayHold(CMPManager& player) : player_(player) {
     ++player_.display_holds_;
-    is_held_ = player_.Take(player_.display_lock_, [] {});
+    is_held_ = player_.Take(player_.display_lock_, InCallback(), [] {});
     if (is_held_) player_.display_lock_.unlock();
   }
   ~DisplayHold() {
@@ -43,7 +43,7 @@ class CMPManager::Still {
     };
     if (display_.IsHeld()) {
       for (CMPMutex* const lock : {&player_.source_lock_, &player_.decode_lock_, &player_.sub_decode_lock_}) {
-        if (!player_.Take(*lock, free)) break;
+        if (!player_.Take(*lock, InCallback(), free)) break;
         ++taken_;
       }
     }
@@ -69,12 +69,12 @@ class CMPManager::Still {
   int taken_ = 0;
 };
 
-// Takes a lock, however long that lasts, but not inside a callback. free() is called again and again meanwhile.
+// Takes a lock, however long that lasts, or gives up after a while. free() is called again and again meanwhile.
 template <class Free>
-bool CMPManager::Take(CMPMutex& lock, Free free) {
+bool CMPManager::Take(CMPMutex& lock, bool gives_up, Free free) {
   constexpr int kPatience = 500;  // ms
   for (const int64_t start = ZR_GetTickCount(); !lock.try_lock();) {
-    if (InCallback() && ZR_GetTickCount() - start > kPatience) return false;
+    if (gives_up && ZR_GetTickCount() - start > kPatience) return false;
     free();
     wakeup_.Sleep(1, wakeup_.Changes());
   }

@@ -134,7 +134,8 @@ uint32_t CMPManager::Pause() {
   while (state_.is_file && !InCallback() && AwaitsFirstPicture() && ZR_GetTickCount() - start < kPatience) {
     wakeup_.Sleep(2, wakeup_.Changes());
   }
-  const DisplayHold hold(*this);  // what is on its way to the screen arrives first
+  // What is on its way to the screen arrives first, unless its callback waits for whoever pauses.
+  if (Take(display_lock_, true, [] {})) display_lock_.unlock();
   return MP_OK;
 }
 

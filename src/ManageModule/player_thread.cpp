@@ -94,7 +94,7 @@ void CMPManager::ReadPass(uint64_t seen) {
   const uint32_t left = end_left_;
   const MP_STATUS status = state_.status;
   if (IsFlooded() && push_holds_ == 0) return LeaveBehind(seen);
-  if (push_holds_ > 0 || (status == MP_STATUS_PAUSE && !AwaitsFirstPicture())) {
+  if (push_holds_ > 0 || state_.is_ahead || (status == MP_STATUS_PAUSE && !AwaitsFirstPicture())) {
     return wakeup_.Sleep(kUntilChange, seen);
   }
   if (status == MP_STATUS_STEP_BACK && previous_status_ != MP_STATUS_REVERSE && !IsLastFrameOnScreen()) {

@@ -4,6 +4,9 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <ctime>
+#include <fstream>
+#include <future>
 #include <thread>
 
 #include "tests/player/KnownRecording.h"
@@ -158,6 +161,29 @@ TEST(Steps, NothingComesOnScreenBehindAPause) {
   EXPECT_EQ(pictures.begun, pictures.done);
 }
 
+// As one that hands its picture to the thread that pauses, and waits until it was taken.
+TEST(Steps, ACallbackMayWaitForWhoeverPauses) {
+  struct {
+    std::atomic<bool> has_come = false;
+    std::atomic<bool> waits_in_vain = false;
+    std::promise<void> paused;
+    std::shared_future<void> is_paused = paused.get_future();
+  } application;
+  KnownRecording recording("plain.own");
+  const int port = recording.Port();
+  Zelvo_SetDisplayCallBackEx(
+      port,
+      [](DISPLAY_INFO* picture) {
+        auto& own = *static_cast<decltype(application)*>(picture->user);
+        own.has_come = true;
+        if (own.is_paused.wait_for(std::chrono::seconds(5)) != std::future_status::ready) own.waits_in_vain = true;
+      },
+      &application);
+  ASSERT_TRUE(GoOn(port) && WaitFor([&] { return application.has_come.load(); }) && Pause(port));
+  application.paused.set_value();
+  EXPECT_FALSE(application.waits_in_vain);
+}
+
 TEST(Steps, ACallbackMayPauseBeforeAPictureComes) {
   const writers::TemporaryFile file(ReadRecording("reordered.mp4"));
   std::atomic<bool> is_paused = false;
@@ -172,6 +198,25 @@ TEST(Steps, ACallbackMayPauseBeforeAPictureComes) {
       nullptr, 0, &is_paused);
   ASSERT_TRUE(Play(port));
   EXPECT_TRUE(WaitFor([&] { return is_paused && player.Snapshot() != 0; }));
+}
+
+// There the picture that stays may lie behind the end that the file told when it was opened.
+TEST(Steps, StepsBackCostNothingMoreInAFileThatGrows) {
+  const writers::ByteString all = ReadRecording("plain.ts");
+  writers::ByteString begun = all;
+  begun.resize(all.size() / 2);
+  const writers::TemporaryFile file(begun);
+  Player player;
+  const int port = player.Port();
+  ASSERT_TRUE(player.OpenIndexed(file.Path()));
+  std::ofstream(file.Path(), std::ios::binary | std::ios::app)
+      .write(reinterpret_cast<const char*>(&all[begun.size()]),
+             static_cast<std::streamsize>(all.size() - begun.size()));
+  ASSERT_TRUE(Play(port) && WaitFor([&] { return Zelvo_GetPlayedTimeEx(port) > 1500; }) && Pause(port));
+  ASSERT_TRUE(Zelvo_OneByOneBack(port) && Zelvo_OneByOneBack(port));
+  const std::clock_t begin = std::clock();
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC / 20);
 }
 
 // Before anything was pushed.

@@ -130,6 +130,14 @@ TEST(Overlay, ASeekFindsTheRulesOfItsTime) {
   EXPECT_EQ(Draw(overlay, nullptr, 0), late);
 }
 
+TEST(Overlay, RulesAreTakenBehindASeekToTheBeginningOfALongRecording) {
+  Overlay overlay;
+  for (uint8_t i = 0; i < 40; ++i) Draw(overlay, Record().Rule(i, 0.5f).info.get(), i * 1000);
+  overlay.GoTo(0);
+  EXPECT_EQ(Draw(overlay, Record().Rule(0, 0.25f).info.get(), 0), Lines{"blue 64,64 64,128"});
+  EXPECT_EQ(Draw(overlay, nullptr, 40), Lines{"blue 64,64 64,128"});
+}
+
 TEST(Overlay, TargetsFollowThePicture) {
   const IntelRect rect = {0.25f, 0.5f, 0.25f, 0.125f};
   const auto frame = [](const std::string& colour) {

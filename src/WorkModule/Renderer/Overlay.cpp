@@ -106,6 +106,8 @@ void Overlay::TakeRules(const IntelRules& rules, uint32_t time) try {
   if (!is_at(rules_sent_)) rules_.insert(rules_.begin() + static_cast<std::ptrdiff_t>(rules_sent_), {time, rules});
   rules_[rules_sent_++].time = time;
   if (rules_.size() <= kMostRuleLists) return;
+  // Behind a seek to the beginning these are the first ones.
+  if (rules_sent_ == 1) return rules_.pop_back();
   rules_.erase(rules_.begin());
   --rules_sent_;
 } catch (const std::bad_alloc&) {
