@@ -378,8 +378,9 @@ class CMPManager {
     Shared<ClockStart> clock_start = ClockStart::kNextPicture;
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
     LiveReserve reserve;
-    Shared<int64_t> last_input = 0;   // ms; when data was taken
-    Shared<int64_t> last_demand = 0;  // when data was refused, or more asked for
+    Shared<int64_t> last_input = 0;  // ms; when data was taken
+    Shared<int64_t> last_refusal = 0;
+    Shared<int64_t> last_demand = 0;  // when more was asked for
     Shared<bool> on_demand = false;   // a live stream is pushed when there is room for it, as a recording is
     Shared<int64_t> last_look = 0;    // when a live picture was judged
     Shared<bool> is_flooded = false;  // more of a live stream came than can wait for a view that stands still

@@ -37,7 +37,7 @@ void SyncGroups::RequestRestart(uint32_t group, const void* player, bool has_mov
   std::lock_guard lock(mutex_);
   if (Member* const member = Find(group, player)) {
     member->rest = Rest::kNone;
-    member->has_moved = has_moved;
+    member->has_moved |= has_moved;
   }
   groups_[group].Restart();
 }
@@ -75,16 +75,14 @@ bool SyncGroups::Group::IsFirst(const Member& self, bool reverse, int64_t waited
 }
 
 // An application sends one after the other to the new place. Until all are there, the clock may be that of the old one.
-bool SyncGroups::Group::IsFollowed(const Member& self, int64_t waited) {
+bool SyncGroups::Group::HaveAllMoved() {
   const auto stays = [](const Member& member) {
     return member.player && member.rest != Rest::kOver && !member.has_moved;
   };
-  const bool all_moved = std::ranges::none_of(members, stays);
-  if (all_moved) shown = {};  // nobody goes on there
-  if (all_moved || waited >= kPatience) {
-    for (Member& member : members) member.has_moved = false;
-  }
-  return !self.has_moved;
+  if (std::ranges::any_of(members, stays)) return false;
+  for (Member& member : members) member.has_moved = false;
+  shown = {};  // nobody goes on there
+  return true;
 }
 
 FrameDue SyncGroups::Judge(uint32_t group, const void* player, const Next& next, int64_t now) {
@@ -96,11 +94,12 @@ FrameDue SyncGroups::Judge(uint32_t group, const void* player, const Next& next,
   self->next = next.recorded;
   if (!shared.restart_since) shared.restart_since = now;
   const int64_t waited = now - *shared.restart_since;
-  if (!shared.IsFollowed(*self, waited)) return FrameDue::kWait;
+  if (self->has_moved && !shared.HaveAllMoved() && waited < kPatience) return FrameDue::kWait;
 
   FrameDue due;
   if (shared.restart) {
-    due = shared.GoesOn(next) || shared.IsFirst(*self, next.reverse, waited) ? FrameDue::kRebase : FrameDue::kWait;
+    const bool goes_on = !self->has_moved && shared.GoesOn(next);
+    due = goes_on || shared.IsFirst(*self, next.reverse, waited) ? FrameDue::kRebase : FrameDue::kWait;
   } else {
     due = CompareSystemTime(shared.reference, now - shared.start, next.recorded, next.speed, next.reverse,
                             next.more_waiting);
@@ -112,6 +111,9 @@ FrameDue SyncGroups::Judge(uint32_t group, const void* player, const Next& next,
     shared.restart = false;
     due = FrameDue::kNow;
   }
-  if (due == FrameDue::kNow) shared.shown = next.recorded;
+  if (due == FrameDue::kNow) {
+    self->has_moved = false;
+    shared.shown = next.recorded;
+  }
   return due;
 }

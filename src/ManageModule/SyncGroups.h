@@ -51,7 +51,7 @@ class SyncGroups {
   struct Member {
     const void* player = nullptr;  // null: free
     Rest rest = Rest::kOver;
-    bool has_moved = false;                     // the others may be about to follow
+    bool has_moved = false;                     // and shown nothing there; the others may be about to follow
     std::optional<_MP_SYSTEM_TIME_> next = {};  // when its next frame was recorded; none: it hasn't come yet
   };
   struct Group {
@@ -65,7 +65,7 @@ class SyncGroups {
     void Restart();
     bool GoesOn(const Next& next) const;
     bool IsFirst(const Member& self, bool reverse, int64_t waited) const;
-    bool IsFollowed(const Member& self, int64_t waited);
+    bool HaveAllMoved();
   };
   Member* Find(uint32_t group, const void* player);
 

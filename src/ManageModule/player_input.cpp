@@ -107,15 +107,19 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   return result;
 }
 
+// A camera is refused, too, when the application holds up the display, but then the buffer runs empty again.
 void CMPManager::NoteInput(bool is_refused) {
   constexpr int64_t kUntilNext = 5000;  // ms
+  constexpr int64_t kUntilEmpty = 1000;
   const int64_t now = ZR_GetTickCount();
   if (is_refused) {
-    state_.last_demand = now;
+    state_.last_refusal = now;
   } else {
     state_.last_input = now;
   }
-  if (state_.status == MP_STATUS_PLAY) state_.on_demand = now - state_.last_demand < kUntilNext;
+  if (state_.status != MP_STATUS_PLAY) return;
+  const int64_t until_next = source_->IsHalfFull() ? kUntilNext : kUntilEmpty;
+  state_.on_demand = now - state_.last_refusal < until_next || now - state_.last_demand < kUntilNext;
 }
 
 // The text that describes the session comes before the first packet.

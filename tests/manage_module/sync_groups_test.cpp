@@ -156,6 +156,15 @@ TEST(SyncGroups, ACameraWithoutPicturesWaitsForItsNext) {
       {"go back", [](Monitors& all) { all.EachInTurn([&](size_t i) { all.MoveTo(i, 2000); }); }, 2000},
       {"see what came before it moved", [](Monitors& all) { all.EachInTurn([&](size_t i) { all.MoveTo(i, 40000); }); },
        40000, 1, Monitors::kMoves - 2500},
+      {"seek what came before it moved", [](Monitors& all) { all.EachInTurn([&](size_t i) { all.Seek(i, 40000); }); },
+       40000, 1, Monitors::kMoves - 4500},
+      {"seek it in a pause",
+       [](Monitors& all) {
+         all.EachInTurn([&](size_t i) { all.Pause(i, true); });
+         all.EachInTurn([&](size_t i) { all.Seek(i, 40000); });
+         all.EachInTurn([&](size_t i) { all.Pause(i, false); });
+       },
+       40000, 1, Monitors::kMoves - 2500},
       {"reverse play", [](Monitors& all) { all.EachInTurn([&](size_t i) { all.Play(i, 1, true); }); }, kWithin, -1},
   };
   for (const Case& is : cases) {

@@ -36,6 +36,7 @@ struct Situation {
   int leap = 0;              // ms by which its clock is set
   bool begins_anew = false;  // its stamps do
   int pause = 0;             // ms
+  int stall = 0;             // ms for which the application keeps a picture, over a second before
   int batch = 0;             // ms: what is taken in so long comes together, until another source follows
 };
 
@@ -208,6 +209,9 @@ class Viewer {
     Viewer& self = *static_cast<Viewer*>(picture->user);
     const auto at = static_cast<int>((Clock::now() - self.start_) / milliseconds(1));
     self.shown_.push_back({picture->time_stamp, at});
+    constexpr int kBefore = 1500;  // ms
+    const int until = kEvent - kBefore;
+    if (at < until && at >= until - self.is_.stall) std::this_thread::sleep_for(milliseconds(until - at));
   }
 
   const Situation is_;
@@ -229,6 +233,7 @@ TEST(LiveView, TimedFindsBackWhateverHappens) {
       {.name = "a short pause", .format = kFormatProgramStream, .pause = 2000},
       {.name = "a long pause", .format = kFormatOwn, .pause = 8000},
       {.name = "a long pause, RTP", .format = kFormatRtp, .pause = 8000},
+      {.name = "a pause behind a stall", .format = kFormatTransportStream, .pause = 8000, .stall = 4000},
       {.name = "another source behind one that sends by the second", .format = kFormatProgramStream, .batch = 1000},
   };
   std::string slowest;
