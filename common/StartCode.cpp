@@ -11,7 +11,7 @@ size_t FindStartCode(std::span<const uint8_t> data, size_t from) {
     if (!one) break;
     at = static_cast<size_t>(static_cast<const uint8_t*>(one) - data.data());
     if (data[at - 1] == 0 && data[at - 2] == 0) return at - 2;
-    ++at;
+    at += 3;  // two zeros come before the next
   }
   return data.size();
 }

@@ -253,7 +253,7 @@ VIDEO_DEC_PARA::Approach FrameSearch::ApproachOf(const RENDER_PARA& frame) const
   constexpr int32_t kMostOvertaken = 17;
   const int32_t near = kMostOvertaken + static_cast<int32_t>(kept_.Most());
   const auto unit = aim_.type == MP_POS_FRAME ? 1 : static_cast<int32_t>(MsPerFrame(frame.frame_rate));
-  return distance > near * unit ? VIDEO_DEC_PARA::kFar : VIDEO_DEC_PARA::kNear;
+  return distance > near * unit && !options_.decodes_all ? VIDEO_DEC_PARA::kFar : VIDEO_DEC_PARA::kNear;
 }
 
 // Should the next picture lie behind the aim, this one is searched for. What was kept before it isn't the last any

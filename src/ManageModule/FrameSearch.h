@@ -34,6 +34,7 @@ class FrameSearch {
     bool smart = false;             // the file's key frames may depend on an earlier reference frame
     bool read_by_splitter = false;  // a file that its splitter reads: the source only names the frame
     bool may_be_later = false;      // what comes first is shown, though it lies behind the aim
+    bool decodes_all = false;       // also what nothing refers to, far in front of the aim
     KeptPictures* kept = nullptr;   // gets those in front of the picture that is shown
   };
 

@@ -240,6 +240,9 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim s
   options.reverse = IsReverse();
   options.smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
   options.read_by_splitter = IsReadBySplitter();
+  // A file may list nothing but key frames that are none, or that are shown far behind the time in its index.
+  constexpr uint32_t kMostFalseKeys = 50'000, kMostGroups = 16;
+  uint32_t false_keys = 0, groups = 0;
   for (uint32_t first = UINT32_MAX;;) {
     FrameSearch search(*source_, *splitter_, *decoder_, *renderer_, aim, options, [this] { ShowFrame(); });
     const uint32_t result = search.Run();
@@ -247,11 +250,13 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim s
     if (result == MP_E_NOT_FOUND && search.Passed()) {
       start = aim = *search.Passed();
       first = UINT32_MAX;
+      options.decodes_all = true;  // should it be damaged, one before it is shown
     } else if (result == MP_E_NOT_FOUND) {
       const std::optional<uint32_t> time = search.FirstTime();
       // In an open group pictures that follow the key frame are shown before it, and need the group before. When
       // nothing decodes there, the key frame has to do.
-      options.may_be_later = (time && *time >= first) || !GoBeforeKeyFrame(&start);
+      const bool goes_back = time ? *time < first && ++groups < kMostGroups : ++false_keys < kMostFalseKeys;
+      options.may_be_later = !goes_back || !GoBeforeKeyFrame(&start);
       first = time.value_or(first);
     } else {
       return result;

@@ -22,6 +22,7 @@ TEST(Units, EndAtTheNextStartCodeOrWithTheData) {
       {"nothing", {}, 1, {}},
       {"no start code", {9, 0, 0, 2, 1}, 1, {}},
       {"bytes in front", {9, 0, 0, 1, 7, 8}, 1, {{7, 8}}},
+      {"right behind another one", {9, 9, 1, 0, 0, 1, 7, 1, 0, 0, 1, 8}, 1, {{7, 1}, {8}}},
       {"codes of three and four bytes", {0, 0, 0, 1, 7, 0, 0, 1, 8, 0, 0, 0, 1, 9}, 1, {{7}, {8, 0}, {9}}},
       {"zeros at the end", {0, 0, 1, 7, 0, 0, 0}, 1, {{7, 0, 0, 0}}},
       {"a code cut short", {0, 0, 1, 7, 0, 0}, 1, {{7, 0, 0}}},

@@ -198,17 +198,28 @@ ByteString TinyPictures(uint32_t count) {
   return stream.Add(writers::WritePes(0xE0, Repeat(count, [](uint32_t) { return kKeyPicture; }), {}));
 }
 
-// H.264 whose frame numbers leap backwards: nearly all others are missing between two frames of a few bytes.
-ByteString MissingNumbers(uint32_t count) {
+// Begins with a key frame that every decoder takes.
+ByteString DecodableStream() {
   ByteString key = {0, 0, 0, 1, 0x67, 0x42, 0, 0x28, 0x8D, 0x6E, 0x62, 0x64, 0, 0, 0, 1, 0x68, 0xCE, 0x3C, 0x80};
   key.Add(ByteString{0, 0, 0, 1, 0x65, 0x88, 0x80, 0, 0x5A}.Fill(0x27, 24).Add(ByteString{0x80}));
   ByteString stream = writers::WriteMediaHeader({kFormatProgramStream, kCodecH264}).Add(writers::WritePack(0, 0));
-  stream.Add(writers::WriteProgramMap({}, {kVideo})).Add(writers::WritePes(0xE0, key, {.pts = 0}));
+  return stream.Add(writers::WriteProgramMap({}, {kVideo})).Add(writers::WritePes(0xE0, key, {.pts = 0}));
+}
+
+// H.264 whose frame numbers leap backwards: nearly all others are missing between two frames of a few bytes.
+ByteString MissingNumbers(uint32_t count) {
   const ByteString frames = Repeat(count, [](uint32_t i) {
     const uint64_t number = 0xFFFF - 2 * i;
     return ByteString{0, 0, 0, 1, 0x61}.Big(uint64_t{0x4D} << 49 | number << 33 | 0x1DC8A0CC0, 7);
   });
-  return stream.Add(writers::WritePes(0xE0, frames, {.pts = 3600}));
+  return DecodableStream().Add(writers::WritePes(0xE0, frames, {.pts = 3600}));
+}
+
+// Nothing refers to these pictures, so a seek needn't decode them; but the one that it wants can't be decoded.
+ByteString DamagedPictures(uint32_t count) {
+  const ByteString without_parameters = {0, 0, 0, 1, 0x01, 0xCC, 0x80, 0x80};
+  return DecodableStream().Add(
+      Repeat(count, [&](uint32_t i) { return writers::WritePes(0xE0, without_parameters, {.pts = 3600 * (i + 1)}); }));
 }
 
 // The shortest packets that there are, and never a map.
@@ -283,10 +294,25 @@ const std::vector<BadTables>& AllBadTables() {
       {"program stream: times without pictures", kFile, 15'000, TimesWithoutPictures},
       {"program stream: pictures too small to decode", kStream, 10'000, TinyPictures},
       {"program stream: frame numbers that leap", kStream, 7'000, MissingNumbers},
+      {"program stream: damaged pictures", kFile, 4'000, DamagedPictures},
       {"program stream: packets without a map", kStream, 50'000, PacketsWithoutMap},
       {"transport stream: tables that change", kFile, 5'000, TablesThatChange},
       {"AVI: one chunk", kFile, 20'000, OneChunk},
       {"JPEG: refinements", kStream, 1'000, Refinements},
   };
   return all;
+}
+
+writers::ByteString LateKeyFrames(uint32_t count) {
+  constexpr uint32_t kLate = 25'000;
+  const ByteString sequence = {0x67, 66, 0, 51, 0xDA, 0, 0x40, 0, 0x48, 0x64}, picture = {0x68, 0xCE, 0x3C, 0x80};
+  const ByteString key = ByteString{0x65, 0x88, 0x81, 0x0A}.Fill(0x27, 256 * 144).Add(ByteString{0x80});
+  SharedSamples movie{.samples = count + 1};
+  movie.descriptions =
+      Table("stsd", 1, writers::VideoEntry{.width = 4096, .height = 2304}.WriteH264(sequence, picture));
+  movie.keys = Table("stss", count, Repeat(count, [](uint32_t i) { return ByteString().Big(i + 2, 4); }));
+  movie.data = ByteString().Big(key.size(), 4).Add(key);
+  Share(movie);
+  movie.durations.Add(Table("ctts", 2, ByteString().Big(1, 4).Big(0, 4).Big(count, 4).Big(kLate, 4)));
+  return movie.File();
 }

@@ -17,3 +17,6 @@ struct BadTables {
 };
 
 const std::vector<BadTables>& AllBadTables();
+
+// An MP4 file of 4096 x 2304 samples whose first picture is shown at once, and those listed as key frames long behind.
+writers::ByteString LateKeyFrames(uint32_t count);

@@ -162,6 +162,16 @@ TEST(Hostile, FramesThatShareTheirBytesPayOnce) {
   }
 }
 
+TEST(Hostile, SeeksDecodeFewKeyFramesThatAreLate) {
+  const writers::TemporaryFile file(LateKeyFrames(600));
+  const Cost cost;
+  Player player;
+  ASSERT_TRUE(player.OpenIndexed(file.Path()));
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  EXPECT_TRUE(Zelvo_SetPlayedTimeEx(player.Port(), 20'000));
+  cost.ExpectBelow(1, 256);
+}
+
 TEST(Hostile, StreamOfAnUnknownContainerEnds) {
   constexpr size_t kContainerAt = 8;
   ByteString stream = writers::ReadFile(kData + "unknown_container.bin");

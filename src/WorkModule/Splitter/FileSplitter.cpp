@@ -55,6 +55,7 @@ uint32_t CFileSplitter::SplitData(_MP_DATA_* in, _MP_DATA_* out) {
     ProcessPayload(passed);
     ResetSplit();
   }
+  if (has_no_key_) return MP_E_END_OF_DATA;
   Payload payload;
   if (ReadFrame(locate ? std::optional(number) : std::nullopt, &payload) != MP_OK) return MP_E_END_OF_DATA;
   ProcessPayload(payload);
