@@ -14,6 +14,7 @@
 
 #include "AudioRender/AR_Render.h"
 #include "tests/support/SoundFile.h"
+#include "tests/support/WaitFor.h"
 
 namespace {
 
@@ -34,6 +35,7 @@ namespace {
 
 constexpr uint32_t kFrameSamples = 160;
 constexpr int kLevelStep = 400;
+constexpr int kEdge = 20;  // samples that fade in where a sound begins, or that resampling rounds off
 
 class AudioPlay : public SoundFile {
  protected:
@@ -105,12 +107,10 @@ TEST_F(AudioPlay, FramesThatWaitKeepTheirRateWhenAnotherOneComes) {
   ASSERT_EQ(Input(60), MP_OK);
   ASSERT_EQ(play_.SetVolume(0xFFFF), MP_OK);
   ASSERT_EQ(Input(70, 2 * kRate), MP_OK);
-  // Samples of that level, but for the edges that resampling rounds off.
   const auto play = [&](int level) {
     const auto count = [&] {
-      int samples = 0;
-      for (const auto& run : Heard()) samples += std::abs(run.first - level) <= 4 ? run.second : 0;
-      return samples;
+      return std::ranges::count_if(
+          Played(), [&](int16_t sample) { return std::abs(sample - level * kLevelStep) <= 4 * kLevelStep; });
     };
     play_.RenderData(0);
     for (int i = 0; i < 600 && count() == 0; ++i) std::this_thread::sleep_for(milliseconds(100));
@@ -119,8 +119,33 @@ TEST_F(AudioPlay, FramesThatWaitKeepTheirRateWhenAnotherOneComes) {
     while (std::filesystem::file_size(folder_ / "played") == written) std::this_thread::sleep_for(milliseconds(20));
     return count();
   };
-  EXPECT_NEAR(play(60), kFrameSamples, 10);
-  EXPECT_NEAR(play(70), kFrameSamples / 2, 10);
+  EXPECT_NEAR(play(60), kFrameSamples, kEdge);
+  EXPECT_NEAR(play(70), kFrameSamples / 2, kEdge);
+}
+
+TEST_F(AudioPlay, FadesInWhereASoundBeginsAndNowhereElse) {
+  constexpr uint32_t kSamples = kRate / 2;  // the second frame comes long before the first one ends
+  constexpr int kLevel = 52 * kLevelStep;
+  std::vector<int16_t> samples(kSamples, int16_t{kLevel});
+  _WAVE_INFO_TAG format = Format(kRate, 0);
+  play_.SetVolume(0xFFFF);
+  play_.SyncToAudio(0);
+  const auto before = static_cast<std::ptrdiff_t>(Played().size());
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(play_.InputData(reinterpret_cast<uint8_t*>(samples.data()), kSamples * 2, &format), MP_OK);
+  }
+  const auto is_full = [](int16_t sample) { return std::abs(sample - kLevel) <= 4; };
+  std::vector<int16_t> played;
+  std::vector<int16_t>::iterator full;
+  ASSERT_TRUE(WaitFor([&] {
+    played = Played();
+    full = std::find_if(played.begin() + before, played.end(), is_full);
+    return played.end() - full >= int{2 * kSamples};
+  }));
+  constexpr int kFading = kRate / 500;
+  ASSERT_GE(full - played.begin(), kFading);
+  for (auto sample = full - kFading; sample != full; ++sample) EXPECT_LE(sample[1] - sample[0], kLevel / 8);
+  EXPECT_TRUE(std::all_of(full, full + 2 * kSamples - kFading, is_full));
 }
 
 // The file has one channel, into which both are mixed. Taken for mono, every other sample would be silent.
@@ -134,14 +159,14 @@ TEST_F(AudioPlay, BothChannelsOfStereoAreHeard) {
   play_.RenderData(0);
   // No other test has levels below zero.
   const auto is_ours = [](int16_t sample) { return sample < -10 * kLevelStep; };
-  for (int i = 0; i < 600 && std::ranges::count_if(Played(), is_ours) < 2 * kFrameSamples; ++i) {
+  for (int i = 0; i < 600 && std::ranges::count_if(Played(), is_ours) < 2 * kFrameSamples - kEdge; ++i) {
     std::this_thread::sleep_for(milliseconds(100));
   }
   const std::vector<int16_t> played = Played();
   const std::span heard(std::ranges::find_if(played, is_ours), played.end());
-  ASSERT_GE(heard.size(), 2 * kFrameSamples);
+  ASSERT_GE(heard.size(), 2 * kFrameSamples - kEdge);
   const int left = heard[kFrameSamples / 2];
-  for (size_t i = 8; i < kFrameSamples - 8; ++i) {
+  for (size_t i = kEdge; i < kFrameSamples - kEdge; ++i) {
     ASSERT_NEAR(heard[i], left, kLevelStep) << i;
     ASSERT_NEAR(heard[kFrameSamples + i], left / 2, kLevelStep) << i;
   }

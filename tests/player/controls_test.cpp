@@ -657,12 +657,13 @@ TEST(Controls, AllPicturesFollowTheKeyFrameOnScreen) {
   KnownRecording recording("plain.ps");
   ASSERT_TRUE(Zelvo_SetDecodeFrameType(recording.Port(), ZELVO_DECODE_KEY_FRAMES));
   ASSERT_TRUE(Zelvo_SetCurrentFrameNum(recording.Port(), 0) && Zelvo_Play(recording.Port(), nullptr));
-  ASSERT_TRUE(WaitFor([&] { return recording.OnScreen() == 12; }));
+  ASSERT_TRUE(WaitFor([&] { return recording.OnScreen() >= 12; }));
   ASSERT_TRUE(Zelvo_Pause(recording.Port(), 1));
+  const int key_frame = recording.OnScreen();  // a busy machine may be one further
   ASSERT_TRUE(Zelvo_SetDecodeFrameType(recording.Port(), ZELVO_DECODE_ALL));
   recording.TakeShown();
   ASSERT_TRUE(Zelvo_OneByOne(recording.Port()));
-  EXPECT_EQ(recording.TakeShown(), std::vector{13});
+  EXPECT_EQ(recording.TakeShown(), std::vector{key_frame + 1});
 }
 
 // Five seconds pass between these two.

@@ -1,5 +1,6 @@
 #include "src/WorkModule/Renderer/AudioPlay.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 
@@ -18,6 +19,16 @@ WAVEFORMATEX_PCM OutputFormat(const _WAVE_INFO_TAG& tag) {
           .bits_per_sample = tag.bits_per_sample,
           .extra = static_cast<uint16_t>(tag.length),
           .unused = 0};
+}
+
+template <class Sample>
+void FadeIn(const DATA_NODE& frame, int silence) {
+  auto* const samples = reinterpret_cast<Sample*>(frame.data);
+  const uint32_t two_ms = frame.wave.samples_per_second / 500 * frame.wave.channels;
+  const int64_t count = std::min<int64_t>(two_ms, frame.data_length / sizeof(Sample));
+  for (int64_t i = 0; i < count; ++i) {
+    samples[i] = static_cast<Sample>(silence + (samples[i] - silence) * i / count);
+  }
 }
 
 }  // namespace
@@ -67,7 +78,17 @@ uint32_t CAudioPlay::OpenFor(const _WAVE_INFO_TAG& format) {
 
 // False when the output has no room for it now. Without an output nothing waits.
 bool CAudioPlay::Offer(const DATA_NODE& frame) {
-  return !output_ || OpenFor(frame.wave) != MP_OK || AR_InputData(output_, frame.data, frame.data_length) == kSoundOk;
+  if (!output_ || OpenFor(frame.wave) != MP_OK) return true;
+  // A sound that begins in the midst of a wave clicks, and twice as loud where the sound system still fades out the one
+  // that ran dry: newer ones do, for 64 samples of the device.
+  if (!AR_IsHeard(output_)) {
+    if (frame.wave.bits_per_sample == 8) {
+      FadeIn<uint8_t>(frame, 0x80);
+    } else {
+      FadeIn<int16_t>(frame, 0);
+    }
+  }
+  return AR_InputData(output_, frame.data, frame.data_length) == kSoundOk;
 }
 
 uint32_t CAudioPlay::InputData(uint8_t* pcm, uint32_t length, void* format) {
