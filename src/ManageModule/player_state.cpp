@@ -23,7 +23,8 @@ void CMPManager::SetStatus(MP_STATUS status) {
   // The clock has run on while play stood still.
   if (plays && status != state_.status) RestartClock();
   state_.status = status;
-  if (status != MP_STATUS_STEP_BACK) kept_.Release();
+  // Inside a callback another thread may be at work with them.
+  if (status != MP_STATUS_STEP_BACK && !InCallback()) kept_.Release();
   wakeup_.Notify();
 }
 

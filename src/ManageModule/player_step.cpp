@@ -85,7 +85,7 @@ uint32_t CMPManager::FrameBackward() {
   const Still still(*this);
   if (!still.IsHeld()) return MP_E_ORDER;
   const bool keeps = state_.decode_type == kTypeAll && !IsReverse();
-  if (keeps && !kept_.IsEmpty()) {
+  if (keeps && state_.status == MP_STATUS_STEP_BACK && !kept_.IsEmpty()) {
     ShowKept();
     MuteIfOn(true);
     EnterStep(MP_STATUS_STEP_BACK);

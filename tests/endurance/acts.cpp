@@ -60,16 +60,16 @@ class Operator {
     }
   }
 
-  // The last of them is the one that was asked for; play may go on from there.
+  // Play may have come to it by itself while the call was on its way, and may go on from there.
   void Reach(int picture, std::vector<int> shown) {
-    const auto found = std::ranges::find(shown, picture);
-    if (found == shown.end()) {
+    const auto found = std::find(shown.rbegin(), shown.rend(), picture);
+    if (found == shown.rend()) {
       fault_ = "not " + std::to_string(picture);
       return;
     }
     at_ = picture;
     has_turned_ = false;
-    Follow({found + 1, shown.end()});
+    Follow({found.base(), shown.end()});
   }
 
   void Expect(bool answer, bool expected) {
