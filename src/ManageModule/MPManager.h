@@ -263,6 +263,7 @@ class CMPManager {
   uint32_t DisplayOneFrame(uint32_t channel);
   uint32_t ShowFrame();
   bool AwaitsFirstPicture();
+  int UntilData() const;
   bool ShowFirstPicture();
   int ReorderDelay();
   void SteerLatency();
@@ -408,7 +409,6 @@ class CMPManager {
   CMPMutex sub_decode_lock_;
   CMPMutex display_lock_;
 
-  static constexpr int kWithoutData = 100;  // ms that threads of a paused player sleep while it waits for a stream
   Wakeup wakeup_;
   ZR_THREAD read_thread_ = nullptr;
   std::atomic<bool> is_reading_ = false;

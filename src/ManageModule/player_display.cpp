@@ -106,7 +106,7 @@ void CMPManager::MDisplayByTimeThread() {
         const bool is_awaited = ShowFirstPicture();
         if (!is_awaited) RefreshPicture();
         SetIdleInGroup();
-        const int until_picture = state_.last_result == MP_E_NEED_MORE_DATA ? kWithoutData : 5;
+        const int until_picture = state_.last_result == MP_E_NEED_MORE_DATA ? UntilData() : 5;
         wakeup_.Sleep(is_awaited ? until_picture : kRefreshInterval, seen);
       } else if (state_.group >= 0 && !IsLive()) {
         SyncDisplayBySysTime(clock, seen);

@@ -83,6 +83,7 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   if (IsEndMark(*data)) {
     state_.end_of_input = true;
     source_->InputData(data, to);
+    if (AwaitsFirstPicture()) wakeup_.Notify();
     return MP_OK;
   }
   const _VEK_MEDIAINFO_& header = state_.media_header;
@@ -102,8 +103,8 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
     decoder_->WakeVideo();
     wakeup_.Notify();
   }
-  // The reading thread rests once everything was played.
-  if (at_end_) wakeup_.Notify();
+  // The reading thread rests once everything was played, and while a pause waits for the first data.
+  if (at_end_ || AwaitsFirstPicture()) wakeup_.Notify();
   return result;
 }
 

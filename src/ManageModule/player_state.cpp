@@ -23,9 +23,12 @@ void CMPManager::SetStatus(MP_STATUS status) {
   // The clock has run on while play stood still.
   if (plays && status != state_.status) RestartClock();
   state_.status = status;
-  // Inside a callback another thread may be at work with them.
-  if (status != MP_STATUS_STEP_BACK && !InCallback()) kept_.Release();
   wakeup_.Notify();
+  // Inside a callback another thread may be at work with them.
+  if (status == MP_STATUS_STEP_BACK || InCallback()) return;
+  if (status != MP_STATUS_STEP_FORWARD) return kept_.Release();
+  kept_.Clear();  // the next step may go back again
+  kept_.ClearAnalysis();
 }
 
 void CMPManager::RestartClock(ClockStart start) {
@@ -151,6 +154,12 @@ bool CMPManager::AwaitsFirstPicture() {
   if (source_->GetMediaInfo(&info) != MP_OK || !info.video[0]) return false;
   // Sound makes way for it only once there is one.
   return IsLive() || state_.last_result != MP_E_SOUND_PENDING || !IsDecoderEmpty();
+}
+
+// How many ms the threads of a paused player sleep while it waits for a stream, whose first data wakes them.
+int CMPManager::UntilData() const {
+  constexpr int kWhileItComes = 100, kElse = 1000;
+  return state_.end_of_input || ZR_GetTickCount() - state_.last_input < kElse ? kWhileItComes : kElse;
 }
 
 uint32_t CMPManager::Resume() {

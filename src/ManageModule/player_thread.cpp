@@ -146,7 +146,7 @@ void CMPManager::Rest(uint32_t result, uint64_t seen) {
   fruitless_passes_ = IsFruitless(result) ? fruitless_passes_ + 1 : 0;
   const bool rests = result == MP_E_NEED_MORE_DATA || IsRefusal(result) || fruitless_passes_ % 64 == 63;
   const bool is_idle = state_.status == MP_STATUS_PAUSE && result == MP_E_NEED_MORE_DATA;
-  if (rests) wakeup_.Sleep(is_idle ? kWithoutData : state_.speed >= 8 ? 1 : 5, seen);
+  if (rests) wakeup_.Sleep(is_idle ? UntilData() : state_.speed >= 8 ? 1 : 5, seen);
 }
 
 // Of a live stream whose view stands still: what waits makes room for what comes.

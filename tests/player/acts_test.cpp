@@ -1,5 +1,6 @@
 // Play goes on where it should, whatever was done to it.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <atomic>
 #include <cmath>
@@ -354,6 +355,31 @@ TEST(Acts, PushedPicturesAllComeInTheirOrder) {
     }
     cases = left;
   })) << wrong;
+}
+
+// Fresh memory costs as much as decoding. The next key frame is read ahead each time.
+TEST(Acts, StepsBackAndForthTakeNoFreshMemory) {
+  constexpr int kRounds = 5, kPagesPerPicture = 1920 * 1080 * 3 / 2 / 4096;
+  const writers::TemporaryFile file(Record(".own", LongVideo("walk", 200, 100)));
+  Player player;
+  const int port = player.Port();
+  ASSERT_TRUE(player.OpenIndexed(file.Path()) && Zelvo_Play(port, nullptr) && Zelvo_Pause(port, 1));
+  ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port, 45));
+  const auto step_for_and_back = [port](int rounds) {
+    for (int i = 0; i < rounds; ++i) {
+      EXPECT_TRUE(Zelvo_OneByOneBack(port) && Zelvo_OneByOne(port));
+      Wait(100);
+    }
+  };
+  const auto fresh_pages = [] {
+    rusage usage = {};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_minflt;
+  };
+  step_for_and_back(2);
+  const long before = fresh_pages();
+  step_for_and_back(kRounds);
+  EXPECT_LT(fresh_pages() - before, kPagesPerPicture);
 }
 
 // Only key frames are decoded of large pictures, and what has been read of a stream doesn't come again.

@@ -1,5 +1,6 @@
 // Steps and pauses: which picture stays on screen, and what is refused.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <atomic>
@@ -219,7 +220,13 @@ TEST(Steps, StepsBackCostNothingMoreInAFileThatGrows) {
   EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC / 20);
 }
 
-// Before anything was pushed.
+long TimesThatThreadsSlept() {
+  rusage usage = {};
+  getrusage(RUSAGE_SELF, &usage);
+  return usage.ru_nvcsw;
+}
+
+// Before anything was pushed. Until then it costs nothing.
 TEST(Steps, AStreamThatIsPausedShowsItsFirstPicture) {
   for (const int mode : {ZELVO_STREAM_LIVE, ZELVO_STREAM_LIKE_FILE}) {
     SCOPED_TRACE(mode);
@@ -229,6 +236,9 @@ TEST(Steps, AStreamThatIsPausedShowsItsFirstPicture) {
     ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor(".own").data(), kMediaHeaderSize, 1 << 20));
     player.Watch();
     ASSERT_TRUE(Play(port) && Pause(port));
+    const long before = TimesThatThreadsSlept();
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    EXPECT_LT(TimesThatThreadsSlept() - before, 12);
     const writers::ByteString stream = ReadRecording("plain.own");
     ASSERT_TRUE(Zelvo_InputData(port, stream.data() + kMediaHeaderSize, static_cast<unsigned>(stream.size()) / 2));
     EXPECT_TRUE(WaitFor([&] { return player.Snapshot() != 0; }));

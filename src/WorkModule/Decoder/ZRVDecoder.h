@@ -105,6 +105,7 @@ class CZRVDecoder final : public IDecoder {
     Shared<bool> told_undecodable = false;
     Shared<uint32_t> run_behind_aim = 0;  // reverse play wants no more of it
     Shared<bool> pulled = false;          // pictures go to the caller of the record form
+    Shared<uint32_t> until_searched = 0;  // frames to come for which another search counts as near
     Shared<uint32_t> threads = 1;
     Shared<bool> smart = false;  // once such a frame has come
     Shared<bool> hardware_failed = false;

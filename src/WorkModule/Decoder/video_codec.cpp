@@ -21,10 +21,11 @@ uint32_t CZRVDecoder::PrepareEngine(std::span<const uint8_t> frame) {
     return MP_E_DECODE;
   }
   if (engine_ == kHardware) return PrepareHardware();
-  // The threads of a search, and their memory, stay no longer than to the next key frame that needs no other.
+  // The threads of a search, and their memory, stay no longer than to a key frame that needs no other.
   const uint32_t threads = GetDecThreadNum();
   const bool needs_no_other = IsKeyFrame() && (stream_.starts || !stream_.frame.keeps_references);
-  if (needs_no_other && (state_.pulled ? threads > state_.threads : threads < state_.threads)) {
+  const bool is_searched = state_.until_searched > 0;
+  if (needs_no_other && (state_.pulled ? threads > state_.threads : threads < state_.threads && !is_searched)) {
     state_.reinitialise = true;
   }
   return state_.reinitialise ? InitCodec() : uint32_t{MP_OK};

@@ -35,7 +35,11 @@ uint32_t CZRVDecoder::DecodeFrame(uint8_t* data, uint32_t length, void* info) {
 }
 
 uint32_t CZRVDecoder::TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* record, bool again) {
-  if (state_.pulled.Exchange(false)) ring_.ReleaseSpares();
+  state_.pulled = false;
+  if (const uint32_t frames = state_.until_searched; frames > 0) {
+    state_.until_searched = frames - 1;
+    if (frames == 1) ring_.ReleaseSpares();
+  }
   if (state_.need_key && record->frame.smart_frame_type == kSmartReferenceP) DecodeKeyAgain();
   if (!WaitForRoom()) return MP_E_DECODE;
 
@@ -82,6 +86,9 @@ uint32_t CZRVDecoder::DecodeFrame(_MP_DATA_* in, _MP_DATA_* out) {
   const bool skippable = !IsKeyFrame() && (state_.need_key || state_.mode == kDecodeKeyFrames);
   if (state_.mode == kDecodeNothing || (skippable && !ChecFrameDecode(data, length))) return MP_E_DECODE;
   if (record->approach == VIDEO_DEC_PARA::kFar && stream_.frame.is_disposable) return MP_E_NO_PICTURE;
+  // Whoever seeks or steps back soon does it again. Until then play reads on by no more than the screen's queue.
+  constexpr uint32_t kUntilSearched = 50;
+  state_.until_searched = kUntilSearched;
   if (!state_.pulled.Exchange(true)) {
     // Whatever play has left behind is from another place in the stream.
     if (IsThreaded()) ZR_VDEC_OperateDecodeThreads(decoder_, kVdecFlush);
