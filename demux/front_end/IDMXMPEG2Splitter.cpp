@@ -125,6 +125,10 @@ uint32_t CIDMXMPEG2Splitter::ProcessEnd() {
 
 // Ends with the first frame that is to be handed out.
 uint32_t CIDMXMPEG2Splitter::FinishFrames(const _MPEG2_DEMUX_OUTPUT_& next) {
+  while (!early_.empty() && IsCounting()) {
+    const uint32_t result = ProcessEarly();
+    if (result != 0 || finished_) return result;
+  }
   if (added_ && (added_->identity != IdentityOf(next) || added_->length != next.length)) ForgetAdded();
   if (!added_) {
     const uint32_t result = AddToFinder(next);
@@ -205,6 +209,33 @@ bool CIDMXMPEG2Splitter::WaitsForFirstPicture(const Assembly& sound) const {
                              [](const Assembly& video) { return video.finder && video.finder->IsInFrame(); });
 }
 
+bool CIDMXMPEG2Splitter::IsCounting() {
+  const Track* const video = MainVideo();
+  return video && video->first_time;
+}
+
+uint32_t CIDMXMPEG2Splitter::KeepEarly(Assembly* assembly) try {
+  constexpr size_t kMost = 16;
+  const std::span<const uint8_t> bytes = assembly->bytes.Bytes();
+  if (zelvo::PrivateTypeOf(bytes)) early_.push_back({{bytes.begin(), bytes.end()}, assembly->origin, assembly->pts});
+  if (early_.size() > kMost) early_.pop_front();
+  assembly->bytes.Clear();
+  return 0;
+} catch (const std::bad_alloc&) {
+  assembly->bytes.Clear();
+  return kIdmxNoMemory;
+}
+
+uint32_t CIDMXMPEG2Splitter::ProcessEarly() {
+  Assembly assembly;
+  assembly.origin = early_.front().origin;
+  assembly.origin.track = MainVideo();
+  assembly.pts = early_.front().pts;
+  const bool has_room = assembly.bytes.Append(early_.front().bytes);
+  early_.pop_front();
+  return has_room ? ProcessFrame(&assembly) : uint32_t{kIdmxNoMemory};
+}
+
 // A frame that the next payload isn't part of.
 CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindFinished(const Identity& next) {
   for (Assembly& assembly : assemblies_) {
@@ -239,7 +270,7 @@ CIDMXMPEG2Splitter::Assembly* CIDMXMPEG2Splitter::FindAssembly(uint32_t stream_k
 uint32_t CIDMXMPEG2Splitter::ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload) {
   Track* const track = IsPrivate(payload.stream_type) ? MainVideo() : FindTrack(payload.stream_id);
   Assembly* const assembly = FindAssembly(payload.stream_key);
-  if (!track || !assembly) return 0;
+  if (!assembly || (!track && !IsPrivate(payload.stream_type))) return 0;
   if (!assembly->IsOpen()) assembly->pts = payload.pts;
   if (!Append(payload.stream_type, {payload.data, payload.length}, &assembly->bytes)) return kIdmxNoMemory;
   assembly->complete = payload.completes_frame;
@@ -261,6 +292,8 @@ uint32_t CIDMXMPEG2Splitter::ProcessPayload(const _MPEG2_DEMUX_OUTPUT_& payload)
 }
 
 uint32_t CIDMXMPEG2Splitter::ProcessFrame(Assembly* assembly) {
+  const bool is_early = is_recording_ && !raw_mode_ && !IsCounting();
+  if (is_early && IsPrivate(assembly->origin.identity.stream_type)) return KeepEarly(assembly);
   frame_.Swap(assembly->bytes);
   assembly->bytes.Clear();
   origin_ = assembly->origin;
@@ -418,7 +451,7 @@ uint32_t CIDMXMPEG2Splitter::ProcessPrivate(int64_t now) {
   const std::span<uint8_t> frame = frame_.Bytes();
   const auto type = zelvo::PrivateTypeOf(frame);
   // Behind a seek it may belong to the key frame that comes next.
-  const bool is_counted = origin_.track->started || (is_recording_ && origin_.track->first_time);
+  const bool is_counted = origin_.track && (origin_.track->started || (is_recording_ && origin_.track->first_time));
   if (!is_counted || !type) return 0;
   // Packets of this stream have no time stamp of their own.
   constexpr int64_t kSameFrame = 34;
@@ -466,6 +499,7 @@ uint32_t CIDMXMPEG2Splitter::ResetSplit() {
     if (assembly.finder) assembly.finder->Jump();
   }
   added_.reset();
+  early_.clear();
   jumped_ = true;
   without_map_ = 0;
   raw_.Clear();
@@ -502,6 +536,7 @@ uint32_t CIDMXMPEG2Splitter::DestroyHandle() {
     assembly.finder.reset();
   }
   added_.reset();
+  early_.clear();
   group_.Free();
   raw_.Free();
   finished_ = false;

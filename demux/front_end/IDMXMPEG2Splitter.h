@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "demux/front_end/IDMXParser.h"
 #include "demux/front_end/PictureGroup.h"
@@ -65,6 +67,13 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
     bool begins_frame;
   };
 
+  // Private data in front of a recording's first picture, which tells from when times count.
+  struct Early {
+    std::vector<uint8_t> bytes;
+    Origin origin;
+    uint32_t pts;
+  };
+
   uint32_t InitDemux();
   static Identity IdentityOf(const _MPEG2_DEMUX_OUTPUT_& payload) {
     return {payload.stream_key, payload.stream_type, payload.stream_id, payload.pts};
@@ -77,6 +86,9 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
   uint32_t ProcessRest(Assembly* assembly);
   bool WaitsForFirstPicture(const Assembly& sound) const;
   bool IsStarted() const;
+  bool IsCounting();
+  uint32_t KeepEarly(Assembly* assembly);
+  uint32_t ProcessEarly();
   Assembly* FindFinished(const Identity& next);
   Assembly* FindLeftBehind(const _MPEG2_DEMUX_OUTPUT_& next);
   Assembly* FindAssembly(uint32_t stream_key);
@@ -101,6 +113,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
 
   std::array<Assembly, 20> assemblies_;  // the frames that are being gathered, one a stream
   std::optional<Added> added_;
+  std::deque<Early> early_;
   bool is_recording_ = false;
   bool has_payload_ = false;
   bool jumped_ = false;  // what comes next isn't behind the last packet, or is that packet again

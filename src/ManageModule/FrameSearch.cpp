@@ -29,6 +29,7 @@ FrameSearch::FrameSearch(CSource& source, CSplitter& splitter, CDecoder& decoder
 
 uint32_t FrameSearch::Run() {
   if (const uint32_t result = source_.SendBigIFrame()) return result;
+  for (KeptPictures::AnalysisFrame& frame : options_.earlier) TakeAnalysis(frame.Data());
   while (!IsComplete() && failure_ == MP_OK) {
     const uint32_t read = Read();
     if (found_ && read != MP_OK) break;
@@ -75,6 +76,21 @@ std::optional<uint32_t> FrameSearch::FirstKeyTime() {
   return std::nullopt;
 }
 
+std::deque<KeptPictures::AnalysisFrame> FrameSearch::ReadAnalysis(uint32_t end, uint64_t most) {
+  for (uint64_t taken = 0; taken < most && Read() == MP_OK; taken += consumed_) {
+    for (_MP_DATA_ frame = {}; Split(&frame) == MP_OK; frame = {}) {
+      if (!frame.data || !frame.info) continue;
+      const StageChannel channel = splitter_.PulledChannel(kChannelVideo);
+      if (channel == kChannelPrivate) own_.AddAnalysis(frame);
+      const bool is_picture = channel == kChannelVideo;
+      if (is_picture && !IsEarlier(static_cast<const VIDEO_DEC_PARA*>(frame.info)->frame.time_stamp, end)) {
+        return std::move(own_.Analysis());
+      }
+    }
+  }
+  return std::move(own_.Analysis());
+}
+
 // The first end of the data lets the splitter hand out what it still holds, the second one ends the search.
 uint32_t FrameSearch::Read() {
   if (ended_ || (options_.read_by_splitter && reads_ > 0)) return MP_E_END_OF_DATA;
@@ -119,8 +135,7 @@ bool FrameSearch::SplitAndDecode() {
       Decode(frame);
       break;
     case kChannelPrivate:
-      if (options_.kept) kept_.AddAnalysis(frame);
-      ShowAnalysis(frame);
+      TakeAnalysis(frame);
       break;
     default:
       break;
@@ -146,6 +161,11 @@ uint32_t FrameSearch::Split(_MP_DATA_* frame) {
   // The rest of a frame, or a damaged one: more lie behind it, also when the source has read its last.
   if (result == MP_E_SPLIT && splits_ <= 1) return MP_OK;
   return splits_ > kFruitlessSplits ? MP_E_SPLIT : result;
+}
+
+void FrameSearch::TakeAnalysis(const _MP_DATA_& frame) {
+  if (options_.kept) kept_.AddAnalysis(frame);
+  ShowAnalysis(frame);
 }
 
 // The renderer finds the picture of each record and each watermark by its time.
@@ -340,7 +360,7 @@ void FrameSearch::ShowLastKept() {
   const uint32_t end = picture.time_stamp + MsPerFrame(picture.frame_rate) / 2;
   for (KeptPictures::AnalysisFrame& frame : kept_.Analysis()) {
     if (IsEarlier(end, frame.record.time_stamp)) continue;
-    ShowAnalysis({frame.data.data(), static_cast<uint32_t>(frame.data.size()), &frame.record});
+    ShowAnalysis(frame.Data());
   }
   ShowFound();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <optional>
 #include <vector>
@@ -36,6 +37,7 @@ class FrameSearch {
     bool may_be_later = false;      // what comes first is shown, though it lies behind the aim
     bool decodes_all = false;       // also what nothing refers to, far in front of the aim
     KeptPictures* kept = nullptr;   // gets those in front of the picture that is shown
+    std::deque<KeptPictures::AnalysisFrame> earlier = {};  // from in front of where the search starts
   };
 
   // show: puts the oldest queued picture on screen.
@@ -49,6 +51,8 @@ class FrameSearch {
   void ReadBeginning();
   // Of the first picture with which decoding can begin. Decodes nothing.
   std::optional<uint32_t> FirstKeyTime();
+  // Up to the first picture of that time or a later one, in about so many bytes. Decodes nothing.
+  std::deque<KeptPictures::AnalysisFrame> ReadAnalysis(uint32_t end, uint64_t most);
   // Without a search: the last picture that another one has kept.
   void ShowLastKept();
 
@@ -69,6 +73,7 @@ class FrameSearch {
   uint32_t Read();
   bool SplitAndDecode();
   uint32_t Split(_MP_DATA_* frame);
+  void TakeAnalysis(const _MP_DATA_& frame);
   void ShowAnalysis(_MP_DATA_ frame);
   void ChooseDecoder();
   void Decode(_MP_DATA_& frame);
@@ -89,7 +94,7 @@ class FrameSearch {
   CDecoder& decoder_;
   CRenderer& renderer_;
   Aim aim_;
-  const Options options_;
+  Options options_;
   const std::function<void()> show_;
 
   _MP_DATA_ data_ = {};

@@ -21,6 +21,7 @@ class KeptPictures {
   struct AnalysisFrame {
     std::vector<uint8_t> data;
     INTEL_DEC_PARA record;
+    _MP_DATA_ Data() { return {data.data(), static_cast<uint32_t>(data.size()), &record}; }
   };
 
   // Fewer where they are large, but always one.

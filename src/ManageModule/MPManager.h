@@ -308,6 +308,7 @@ class CMPManager {
   void PreparePull();
   void ReadBeginning();
   bool GoBeforeKeyFrame(FrameSearch::Aim* start);
+  std::deque<KeptPictures::AnalysisFrame> ReadAnalysisBefore(FrameSearch::Aim start);
   uint32_t ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start, KeptPictures* kept = nullptr);
   uint32_t PostPosition();
   void GoOnFromScreen(bool again);

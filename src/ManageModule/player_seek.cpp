@@ -231,6 +231,30 @@ bool CMPManager::GoBeforeKeyFrame(FrameSearch::Aim* start) {
   return true;
 }
 
+// An alarm is shown for a while, and rules until others come: what tells of them may lie groups before the picture that
+// shows them. The source goes back to start.
+std::deque<KeptPictures::AnalysisFrame> CMPManager::ReadAnalysisBefore(FrameSearch::Aim start) {
+  constexpr uint32_t kAlarmTime = 3000;  // ms
+  if (start.type == MP_POS_RATIO || IsReadBySplitter() || !source_->HasFileIndex()) return {};
+  const uint32_t indexed = start.type == MP_POS_FRAME ? IndexedFrame(start.value) : start.value;
+  MP_FRAME_POS key = {}, earlier = {};
+  if (source_->GetKeyFramePos(start.type, indexed, &key, kChannelVideo) != MP_OK) return {};
+  const uint32_t shown = start.type == MP_POS_TIME ? start.value : key.time_stamp;
+  const uint32_t from = std::max(shown, kAlarmTime) - kAlarmTime;
+  if (source_->GetKeyFramePos(MP_POS_TIME, from, &earlier, kChannelVideo) != MP_OK) return {};
+  if (earlier.file_position >= key.file_position) return {};
+
+  // The index may have other times than the file.
+  constexpr uint64_t kBeyond = 1 << 20;
+  const uint64_t most = key.file_position - earlier.file_position + kBeyond;
+  std::deque<KeptPictures::AnalysisFrame> analysis;
+  if (PrePosition(MP_POS_TIME, Number(from)) == MP_OK) {
+    analysis = FrameSearch(*source_, *splitter_, *decoder_, *renderer_, {}, {}, {}).ReadAnalysis(key.time_stamp, most);
+  }
+  PrePosition(start.type, Number(start.value));
+  return analysis;
+}
+
 // start: where the source was sent.
 uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start, KeptPictures* kept) {
   PreparePull();
@@ -240,6 +264,7 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim s
   options.reverse = IsReverse();
   options.smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
   options.read_by_splitter = IsReadBySplitter();
+  if (!aim.on_screen) options.earlier = ReadAnalysisBefore(start);
   // A file may list nothing but key frames that are none, or that are shown far behind the time in its index.
   constexpr uint32_t kMostFalseKeys = 50'000, kMostGroups = 16;
   uint32_t false_keys = 0, groups = 0;

@@ -422,6 +422,18 @@ TEST(Cameras, FastPlayTellsEveryAlarm) {
   }
 }
 
+TEST(Cameras, TheAlarmInFrontOfTheFirstPictureIsTold) {
+  for (const Way way : {kProgramFile, kTransportFile}) {
+    Camera camera = {.format = way.format, .video = Video("plain"), .private_frames_first = true};
+    camera.private_frames = [](uint32_t place) {
+      const ByteString event = ByteString{0x60, 0x41, 0, 9}.Fill(0, 20);
+      return std::vector<Camera::PrivateFrame>(place == 0, {3, 2, event});
+    };
+    const Numbers alarms = Viewer("plain", camera, way).PlayAll().alarms;
+    EXPECT_EQ(std::ranges::count(alarms, 9), 1) << way.name;
+  }
+}
+
 TEST(Cameras, ASeekTellsWhenItsPictureWasRecorded) {
   for (const Way way : {kProgramFile, kTransportFile}) {
     Viewer viewer("plain", {.format = way.format, .video = Video("plain")}, way);

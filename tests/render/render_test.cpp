@@ -1,6 +1,7 @@
 #include <EGL/egl.h>
 #include <GLES2/gl2.h>
 #include <GLES2/gl2ext.h>
+#include <GLES3/gl3.h>
 #include <gtest/gtest.h>
 #include <malloc.h>
 
@@ -165,6 +166,20 @@ TEST_F(RenderTest, DrawsWhateverTheCallbackLeft) {
          glEnable(GL_SCISSOR_TEST);
          glScissor(0, 0, 5, 5);
        }},
+      {"rows", [] { glPixelStorei(GL_UNPACK_ROW_LENGTH, 100); }},
+      {"pixel buffer",
+       [] {
+         GLuint buffer;
+         glGenBuffers(1, &buffer);
+         glBindBuffer(GL_PIXEL_UNPACK_BUFFER, buffer);
+       }},
+      {"sampler",
+       [] {
+         GLuint sampler;
+         glGenSamplers(1, &sampler);
+         glBindSampler(0, sampler);
+       }},
+      {"divisor", [] { glVertexAttribDivisor(0, 1); }},
       {"mask", [] { glColorMask(GL_FALSE, GL_TRUE, GL_TRUE, GL_TRUE); }},
       {"error", [] { glEnable(GL_RGBA); }}};
   void* const window = screen_->Open(0, 300, 200, 200);
