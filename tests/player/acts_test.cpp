@@ -103,6 +103,7 @@ TEST(Acts, SoundComesBackWhereThePicturesAre) {
   constexpr int kAway = 1000;  // ms
   struct Listener {
     std::atomic<int> heard = -1;  // ms; the first sound behind fast play
+    int from = 0;
     Player player;
   };
   const writers::TemporaryFile file(Record(".own", LongVideo("plain", 48, 1200)));
@@ -116,17 +117,23 @@ TEST(Acts, SoundComesBackWhereThePicturesAre) {
       static_cast<Listener*>(user)->heard.compare_exchange_strong(none, static_cast<int>(frame->time_stamp));
     };
     ASSERT_TRUE(Zelvo_SetDecCallBackMend(port, on_sound, &listener));
-    ASSERT_TRUE(listener.player.OpenIndexed(file.Path()) && Zelvo_PlaySoundShare(port) && Zelvo_Play(port, nullptr));
-    PlayFast(port);
+    ASSERT_TRUE(listener.player.OpenIndexed(file.Path()) && Zelvo_PlaySoundShare(port));
+  }
+  // Fast play is at the end after three seconds: nothing slow may come between.
+  for (const auto& listener : listeners) {
+    ASSERT_TRUE(Zelvo_Play(listener->player.Port(), nullptr));
+    PlayFast(listener->player.Port());
   }
   Wait(300);
   for (const auto& listener : listeners) {
     const int port = listener->player.Port();
     listener->heard = -1;
-    const int from = Zelvo_GetPlayedTimeEx(port);
+    listener->from = Zelvo_GetPlayedTimeEx(port);
     Zelvo_SpeedNormal(port);
+  }
+  for (const auto& listener : listeners) {
     EXPECT_TRUE(WaitFor([&] { return listener->heard >= 0; }));
-    EXPECT_NEAR(listener->heard, from, kAway);
+    EXPECT_NEAR(listener->heard, listener->from, kAway);
   }
 }
 

@@ -220,14 +220,21 @@ TEST(Steps, StepsBackCostNothingMoreInAFileThatGrows) {
   EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC / 20);
 }
 
-long TimesThatThreadsSlept() {
-  rusage usage = {};
-  getrusage(RUSAGE_SELF, &usage);
-  return usage.ru_nvcsw;
+// In a second, those of other tests included.
+long TimesThatThreadsSleep() {
+  const auto sleeps = [] {
+    rusage usage = {};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_nvcsw;
+  };
+  const long before = sleeps();
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  return sleeps() - before;
 }
 
 // Before anything was pushed. Until then it costs nothing.
 TEST(Steps, AStreamThatIsPausedShowsItsFirstPicture) {
+  const long others = TimesThatThreadsSleep();
   for (const int mode : {ZELVO_STREAM_LIVE, ZELVO_STREAM_LIKE_FILE}) {
     SCOPED_TRACE(mode);
     Player player;
@@ -236,9 +243,7 @@ TEST(Steps, AStreamThatIsPausedShowsItsFirstPicture) {
     ASSERT_TRUE(Zelvo_OpenStream(port, HeaderFor(".own").data(), kMediaHeaderSize, 1 << 20));
     player.Watch();
     ASSERT_TRUE(Play(port) && Pause(port));
-    const long before = TimesThatThreadsSlept();
-    std::this_thread::sleep_for(std::chrono::seconds(1));
-    EXPECT_LT(TimesThatThreadsSlept() - before, 12);
+    EXPECT_LT(TimesThatThreadsSleep() - others, 12);
     const writers::ByteString stream = ReadRecording("plain.own");
     ASSERT_TRUE(Zelvo_InputData(port, stream.data() + kMediaHeaderSize, static_cast<unsigned>(stream.size()) / 2));
     EXPECT_TRUE(WaitFor([&] { return player.Snapshot() != 0; }));
