@@ -218,7 +218,7 @@ uint32_t CIDMXMPEG2Splitter::KeepEarly(Assembly* assembly) try {
   constexpr size_t kMost = 16;
   const std::span<const uint8_t> bytes = assembly->bytes.Bytes();
   if (zelvo::PrivateTypeOf(bytes)) early_.push_back({{bytes.begin(), bytes.end()}, assembly->origin, assembly->pts});
-  if (early_.size() > kMost) early_.pop_front();
+  if (early_.size() > kMost) early_.erase(early_.begin());
   assembly->bytes.Clear();
   return 0;
 } catch (const std::bad_alloc&) {
@@ -232,7 +232,7 @@ uint32_t CIDMXMPEG2Splitter::ProcessEarly() {
   assembly.origin.track = MainVideo();
   assembly.pts = early_.front().pts;
   const bool has_room = assembly.bytes.Append(early_.front().bytes);
-  early_.pop_front();
+  early_.erase(early_.begin());
   return has_room ? ProcessFrame(&assembly) : uint32_t{kIdmxNoMemory};
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <deque>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -113,7 +112,7 @@ class CIDMXMPEG2Splitter : public CIDMXParser {
 
   std::array<Assembly, 20> assemblies_;  // the frames that are being gathered, one a stream
   std::optional<Added> added_;
-  std::deque<Early> early_;
+  std::vector<Early> early_;
   bool is_recording_ = false;
   bool has_payload_ = false;
   bool jumped_ = false;  // what comes next isn't behind the last packet, or is that packet again
