@@ -84,10 +84,12 @@ void CZRVDecoder::Drain() {
 uint32_t CZRVDecoder::GetDecThreadNum() const {
   const uint64_t samples = stream_.coded.Samples();
   const uint32_t threads = nature_.ThreadsFor(samples, stream_.record.frame.frame_rate);
-  if (threads == 1 || !state_.pulled) return threads;
-  // Somebody waits for a search. Each thread costs the memory of two pictures.
+  // Somebody waits for a search. But each thread costs the memory of two pictures, and new ones pay only where pictures
+  // are large.
   constexpr uint64_t kMostThreads = 8;
-  constexpr uint64_t kMostSamples = 50000000;
+  constexpr uint64_t kLargePicture = 2000000, kMostSamples = 50000000;
+  const bool takes_more = nature_.ThreadsFor(kMostSamples, 0) > 1 && samples > kLargePicture;
+  if (!state_.pulled || !takes_more) return threads;
   static const uint64_t cores = std::thread::hardware_concurrency();
   const uint64_t wanted = std::min({cores, kMostThreads, kMostSamples / samples});
   return std::max(threads, static_cast<uint32_t>(wanted));
