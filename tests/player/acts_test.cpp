@@ -10,6 +10,7 @@
 #include <mutex>
 #include <thread>
 
+#include "common/Sanitizers.h"
 #include "tests/player/Camera.h"
 #include "tests/player/Player.h"
 #include "tests/player/Recording.h"
@@ -366,6 +367,9 @@ TEST(Acts, PushedPicturesAllComeInTheirOrder) {
 
 // Fresh memory costs as much as decoding. The next key frame is read ahead each time.
 TEST(Acts, StepsBackAndForthTakeNoFreshMemory) {
+#if ZELVO_ADDRESS_SANITIZER || ZELVO_THREAD_SANITIZER
+  GTEST_SKIP() << "sanitizers keep what is given back";
+#endif
   constexpr int kRounds = 5, kPagesPerPicture = 1920 * 1080 * 3 / 2 / 4096;
   const writers::TemporaryFile file(Record(".own", LongVideo("walk", 200, 100)));
   Player player;
@@ -383,7 +387,7 @@ TEST(Acts, StepsBackAndForthTakeNoFreshMemory) {
     getrusage(RUSAGE_SELF, &usage);
     return usage.ru_minflt;
   };
-  step_for_and_back(2);
+  step_for_and_back(6);  // until each thread has had its own
   const long before = fresh_pages();
   step_for_and_back(kRounds);
   EXPECT_LT(fresh_pages() - before, kPagesPerPicture);
