@@ -248,7 +248,7 @@ ZELVO_API int Zelvo_OpenStreamAdvanced(int port, int protocol, _ZELVO_SESSION_IN
 /* Pushes data of the stream in pieces of any size, RTP packets one by one and in their order: where the network mixes
  * them up, the application sorts them by their numbers. It takes all of it or, when the buffer has no room, nothing:
  * ZELVO_BUFFER_FULL, push it again later (more than the whole buffer holds never fits). While a live stream is paused
- * or stepped, its oldest data makes room, unless it was refused or asked for before: that is a recording. Never waits
+ * or stepped, its oldest data makes room, unless it was pushed again or asked for: that is a recording. Never waits
  * for the screen. A null buffer of length ZELVO_END_OF_STREAM ends the stream, until more is pushed. A media header,
  * pushed by itself, that tells of another coding opens the stream again and plays it with the same window, draw
  * function of region 0, key, open mode, speed and sound; other callbacks are forgotten, and so are the number of

@@ -6,7 +6,7 @@
 #include <ranges>
 #include <utility>
 
-void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand) {
+void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind) {
   constexpr int64_t kLeap = 500;
   constexpr int64_t kFastest = 10;  // times the speed
   const int64_t passed = std::max<int64_t>(arrived - std::exchange(last_arrival_, arrived), 0);
@@ -16,20 +16,22 @@ void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand) {
     credit_ = last_step_ = 0;
     return delays_.Add(static_cast<double>(arrived) - due_, arrived);
   }
-  // A tenth is little enough to catch up unseen, and a hundredth not to be heard.
-  const auto lasted = static_cast<double>(std::clamp<int64_t>(passed, 0, std::max<int64_t>(step, 0)));
-  const double caught_up = std::min(stored_, lasted / (on_demand ? 100 : 10));
+  const int64_t last_step = std::abs(std::exchange(last_step_, step));
+  const bool leaps = last_step > 0 && step - passed >= kLeap && step > 2 * last_step;
+  // A tenth is little enough to catch up unseen, and a hundredth not to be heard. Seconds are made up for at up to four
+  // times the speed.
+  const auto lasted =
+      static_cast<double>(std::clamp<int64_t>(is_behind && !leaps ? step : passed, 0, std::max<int64_t>(step, 0)));
+  const double caught_up = std::min(stored_, lasted * (on_demand ? 0.01 : std::clamp(stored_ / 1000, 0.1, 0.75)));
   stored_ -= caught_up;
   due_ += static_cast<double>(step) - caught_up;
 
-  // What comes ahead of its time one by one is sent fast; what comes all at once was stored.
-  const int64_t last_step = std::abs(std::exchange(last_step_, step));
-  const bool leaps = last_step > 0 && step - passed >= kLeap && step > 2 * last_step;
+  // What comes ahead of its time one by one is sent fast; what comes all at once was stored, and so is what follows it.
   credit_ = std::min(credit_ + kFastest * passed, std::max(kLeap, 2 * step));
   const double early = due_ + delays_.Least(kLately) - stored_ - static_cast<double>(arrived);
   if (early > 0 && leaps) {
     due_ -= early;  // its clock was set, or a recording goes on elsewhere
-  } else if (early > 0 && !on_demand && early <= static_cast<double>(credit_)) {
+  } else if (early > 0 && !on_demand && stored_ < kLeap && early <= static_cast<double>(credit_)) {
     due_ -= early;
     credit_ -= static_cast<int64_t>(early);
   } else if (early > 0) {

@@ -9,15 +9,16 @@
 //
 // A camera's clock may drift, leap or begin again, and a recorder may send at up to ten times the speed: that is
 // followed. But none sends what it has yet to see. What comes all at once, ahead of its time, lay in store: of a
-// recording that is pushed, or of a relay. It counts as if it had come evenly, and is caught up with slowly.
+// recording that is pushed, or of a relay. It counts as if it had come evenly. A relay is caught up with, the faster
+// the later it is.
 class CameraClock {
  public:
   // The next picture is on time, whatever its stamp says. What is usual of the source stays so.
   void Restart() { has_begun_ = false; }
   bool HasBegun() const { return has_begun_; }
   // step: since the picture before, by their stamps. on_demand: they are pushed when there is room for them, as those
-  // of a recording are.
-  void Add(int64_t step, int64_t arrived, bool on_demand);
+  // of a recording are. is_behind: newer ones have kept coming since.
+  void Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind);
 
   // When the last picture would have come if it were as quick as the quickest of the last second, or as late as they
   // are again and again.

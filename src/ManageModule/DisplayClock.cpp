@@ -20,6 +20,7 @@ constexpr int64_t kReady = 40;      // ms; so long one may take from its arrival
 constexpr int64_t kCatchUp = 2000;  // ms behind a pause, within which newer ones are waited for
 constexpr int32_t kMostWork = 150;  // ms
 constexpr int64_t kWorkFades = 40;  // ms, for each ms of it
+constexpr int64_t kBehind = 1000;   // ms for which newer ones have kept coming
 constexpr int64_t kLeap = 500;      // ms; a clock that is off by more is set at once
 constexpr int64_t kGlide = 320;     // ms, within which it is set else: nobody sees that
 constexpr int64_t kGone = 3000;     // ms without a picture, after which sound alone tells the camera's clock
@@ -104,7 +105,8 @@ uint32_t DisplayClock::LeftOut(double speed, uint32_t waiting) {
 }
 
 // Once for each frame.
-void DisplayClock::FollowCamera(uint32_t time, int64_t arrived, const Mode& mode, int64_t now) {
+void DisplayClock::FollowCamera(const Picture& picture, const Mode& mode, int64_t now) {
+  const uint32_t time = picture.time;
   // A recording that is pushed goes on at an earlier place. The pictures of a camera would be late.
   if (mode.on_demand && Distance(start_time_, time) < -kLeap) Restart(true);
   if (std::exchange(restart_, false)) {
@@ -117,9 +119,10 @@ void DisplayClock::FollowCamera(uint32_t time, int64_t arrived, const Mode& mode
   }
   const bool is_first = !camera_.HasBegun();
   if (!is_first && time == start_time_) return;
-  arrived = std::max(arrived, taken_up_);
+  const int64_t arrived = std::max(picture.arrived, taken_up_);
   const int64_t step = Distance(start_time_, time);
-  camera_.Add(step, arrived, mode.on_demand);
+  const bool is_behind = picture.newest - arrived > kBehind && now - picture.newest < kLeap;
+  camera_.Add(step, arrived, mode.on_demand, is_behind);
   if (is_first) {
     work_ = static_cast<int32_t>(std::clamp<int64_t>(now - arrived, 0, kMostWork));
     began_ = now;
@@ -137,13 +140,14 @@ void DisplayClock::FollowCamera(uint32_t time, int64_t arrived, const Mode& mode
 }
 
 DisplayClock::Turn DisplayClock::JudgeLive(const Picture& picture, const Mode& mode, int64_t now) {
-  FollowCamera(picture.time, picture.arrived, mode, now);
+  FollowCamera(picture, mode, now);
   const int64_t due = DueAt(picture.time, mode);
   if (due > now) return {.wait = due - now};
   // What was late already when it came is shown all the same.
   const int64_t late = now - std::max(due, picture.arrived);
   if (late <= kLate) return {.show = true};
-  if (now - began_ < kCatchUp && camera_.Stored() > 0) {
+  const bool is_recording = mode.on_demand || picture.newest - picture.arrived < late / 2;
+  if (now - began_ < kCatchUp && camera_.Stored() > 0 && is_recording) {
     // Nothing in store is lost to a slow beginning.
     camera_.Postpone(late);
     start_ += late;
@@ -158,7 +162,7 @@ DisplayClock::SoundTurn DisplayClock::JudgeSound(const Sound& sound, const Mode&
       sound.is_alone || (restart_ && sound.is_in_way) || (mode.live && idle_since_ > 0 && now - idle_since_ > kGone);
   if (restart_ && !leads) return {SoundTurn::kWait};
   if (mode.live && leads) {
-    FollowCamera(sound.time, sound.arrived, mode, now);
+    FollowCamera({.time = sound.time, .arrived = sound.arrived, .waiting = 0}, mode, now);
   } else if (restart_) {
     Start(sound.time, now);
   }

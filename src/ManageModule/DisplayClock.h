@@ -14,7 +14,7 @@
 // way that it has come, and no more: a camera's clock may drift, leap or begin again. Pictures that come late make way
 // for newer ones. Where some do so again and again, the view stays as much later as it takes to be even.
 //
-// What lay in store, of a recording that is pushed or of a relay, is played evenly and whole.
+// What lay in store, of a recording that is pushed, is played evenly and whole; of a relay whole, but faster.
 //
 // Live sound goes by the pictures, and in the same way by itself where there are none.
 class DisplayClock {
@@ -31,6 +31,7 @@ class DisplayClock {
     int64_t arrived;       // when the player was given it; for live pictures
     uint32_t waiting;      // pictures, with this one
     bool is_last = false;  // no other is on its way; for live pictures
+    int64_t newest = 0;    // when the player was given something last; for live pictures
   };
   struct Turn {
     int64_t wait = 0;  // ms until the picture is due; 0: it is due
@@ -71,7 +72,7 @@ class DisplayClock {
  private:
   void Start(uint32_t time, int64_t now);
   int64_t DueAt(uint32_t time, const Mode& mode) const;
-  void FollowCamera(uint32_t time, int64_t arrived, const Mode& mode, int64_t now);
+  void FollowCamera(const Picture& picture, const Mode& mode, int64_t now);
   Turn JudgeLive(const Picture& picture, const Mode& mode, int64_t now);
   static uint32_t LeftOut(double speed, uint32_t waiting);
 

@@ -168,6 +168,7 @@ void CMPManager::VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool
   const int64_t now = ZR_GetTickCount();
   next.arrived = now;  // unless it tells: the queue may have been emptied since
   renderer_->GetArrival(next.arrived, kChannelVideo);
+  next.newest = state_.last_input;
   const DisplayClock::Turn turn = clock.JudgePicture(next, mode, now);
   state_.last_look = now;
   if (has_own_speed) clock.Restart();

@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <span>
+#include <string_view>
 
 #include "ZelvoFile.h"
 #include "common/BitReader.h"
@@ -96,7 +98,7 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   if (at_end_ && IsFileLike()) GoOnBehindEnd();
   const uint32_t result = source_->InputData(data, to);
   const bool is_full = result == MP_E_NO_ROOM;
-  NoteInput(is_full);
+  NoteInput(data->data, data->length, is_full);
   if (StandsStill() && !state_.on_demand && (is_full || source_->IsHalfFull())) {
     state_.is_flooded = true;
     state_.last_look = 0;  // what waits is outdated
@@ -108,16 +110,22 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   return result;
 }
 
-// A camera is refused, too, when the application holds up the display, but then the buffer runs empty again.
-void CMPManager::NoteInput(bool is_refused) {
+// What is refused of a recording is pushed again, also in part or with what follows; a camera goes on with newer data.
+// Where an application pushes that again, too, the buffer soon runs empty.
+void CMPManager::NoteInput(const uint8_t* data, uint32_t length, bool is_refused) {
   constexpr int64_t kUntilNext = 5000;  // ms
   constexpr int64_t kUntilEmpty = 1000;
+  constexpr uint32_t kBeginning = 1000;  // bytes
   const int64_t now = ZR_GetTickCount();
-  if (is_refused) {
-    state_.last_refusal = now;
-  } else {
-    state_.last_input = now;
+  state_.pushed_by = std::this_thread::get_id();
+  state_.last_waiting = 0;
+  if (is_refused || state_.refused != 0) {
+    const size_t piece =
+        std::hash<std::string_view>()({reinterpret_cast<const char*>(data), std::min(length, kBeginning)});
+    if (piece == state_.refused) state_.last_refusal = now;
+    state_.refused = is_refused ? piece : 0;
   }
+  if (!is_refused) state_.last_input = now;
   if (state_.status != MP_STATUS_PLAY) return;
   const int64_t until_next = source_->IsHalfFull() ? kUntilNext : kUntilEmpty;
   state_.on_demand = now - state_.last_refusal < until_next || now - state_.last_demand < kUntilNext;

@@ -60,6 +60,7 @@ struct Camera {
   int busy = 0;         // ms by which the display thread is late, at most
   int drawing = 1;      // ms for each picture
   int first = 0;        // ms that the first picture takes to be decoded
+  int kept = 0;         // ms that a relay sends first, at once
   std::optional<Mishap> mishap = {};
   int64_t delay = 400;     // ms, at most
   int64_t found = kFound;  // behind a mishap; 0: nothing may be lost by it
@@ -73,7 +74,8 @@ struct Picture {
 
 class Network {
  public:
-  explicit Network(const Camera& camera) : is_(camera), next_mishap_(is_.mishap ? is_.mishap->every : is_.length) {}
+  explicit Network(const Camera& camera)
+      : is_(camera), next_mishap_(is_.mishap ? is_.mishap->every : is_.length), held_until_(is_.kept) {}
 
   // In the order of display.
   Picture Next() {
@@ -113,7 +115,7 @@ class Network {
   double stamp_ = 4294000000.0;  // they wrap soon
   uint32_t count_ = 0;
   int64_t next_mishap_;
-  int64_t held_until_ = 0;
+  int64_t held_until_;
   int64_t recorder_until_ = 0;
   double strayed_ = 0;  // ms by which its stamps are ahead of live ones
   int64_t last_arrival_ = 0;
@@ -181,7 +183,7 @@ View Watch(const Camera& is) {
   std::optional<Picture> decoded;
   std::mt19937 random(2);
   View view;
-  int64_t done = 0, look = 0, last_shown = 0, last_come = 0, last_look = 0;
+  int64_t done = 0, look = 0, last_shown = 0, last_come = 0, last_look = 0, first = is.first;
   uint32_t called = 0;  // pictures that are still to be pushed
   Picture next = network.Next();
   for (int64_t now = 0; now < is.length + is.delay;) {
@@ -223,7 +225,7 @@ View Watch(const Camera& is) {
     if (!decoded && !source.empty() && speaker.HasRoom()) {
       decoded = source.front();
       source.pop_front();
-      done = now + kDecoding + (now == 0 ? is.first : 0);
+      done = now + kDecoding + std::exchange(first, 0);
       if (is.sound_ahead) {
         speaker.Push({decoded->taken, decoded->arrived, decoded->time + static_cast<uint32_t>(is.sound_ahead)});
       }
@@ -236,8 +238,11 @@ View Watch(const Camera& is) {
                                      .on_demand = is.push == Push::kUntilFull || is.push == Push::kWhenCalled};
     if (!screen.empty() && look <= now) {
       const Picture picture = screen.front();
-      const DisplayClock::Turn turn =
-          clock.JudgePicture({picture.time, picture.arrived, static_cast<uint32_t>(screen.size())}, mode, now);
+      const DisplayClock::Turn turn = clock.JudgePicture({.time = picture.time,
+                                                          .arrived = picture.arrived,
+                                                          .waiting = static_cast<uint32_t>(screen.size()),
+                                                          .newest = last_come},
+                                                         mode, now);
       look = now + std::clamp<int64_t>(turn.wait, turn.show ? is.drawing : 1, 50);
       if (is.busy) look += random() % static_cast<uint32_t>(is.busy + 1);
       if (turn.wait == 0) screen.pop_front();
@@ -327,6 +332,8 @@ TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
       {.name = "30 pictures a second, stamped as 25, held up for 3 s",
        .interval = 1000 / 30.0,
        .mishap = Mishap{.held = 3000}},
+      {.name = "a slow beginning", .length = kMinute, .first = 1000, .kept = 300},
+      {.name = "behind a relay that has kept 4 s", .length = kMinute, .kept = 4000, .found = 8000},
       {.name = "a recording", .length = 5 * kMinute, .push = Push::kUntilFull},
       {.name = "a recording, a second of it whenever the player calls",
        .length = 5 * kMinute,

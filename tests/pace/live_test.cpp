@@ -38,6 +38,7 @@ struct Situation {
   int pause = 0;             // ms
   int stall = 0;             // ms for which the application keeps a picture, over a second before
   int batch = 0;             // ms: what is taken in so long comes together, until another source follows
+  int opened = 0;            // ms that it has sent when it is played
 };
 
 class LiveCamera {
@@ -138,16 +139,17 @@ class Viewer {
     ByteString header = writers::WriteMediaHeader({static_cast<uint16_t>(is.format), 0x100});
     EXPECT_TRUE(Zelvo_OpenStream(player_.Port(), header.data(), static_cast<unsigned>(header.size()), kSourceBuffer));
     Zelvo_SetDisplayCallBackEx(player_.Port(), OnPicture, this);
-    EXPECT_TRUE(Zelvo_Play(player_.Port(), nullptr));
   }
 
   void Run(Clock::time_point start) {
     start_ = start;
+    bool plays = false;
     bool is_paused = false;
     bool was_paused = is_.pause == 0;
     const auto& pictures = camera_.Pictures();
     for (size_t i = 0; i < pictures.size(); ++i) {
       std::this_thread::sleep_until(start + milliseconds(pictures[i].sent));
+      if (!plays && pictures[i].sent >= is_.opened) plays = Zelvo_Play(player_.Port(), nullptr) == 1;
       if (!was_paused && pictures[i].sent >= kEvent) {
         Zelvo_Pause(player_.Port(), 1);
         is_paused = was_paused = true;
@@ -234,6 +236,8 @@ TEST(LiveView, TimedFindsBackWhateverHappens) {
       {.name = "a long pause", .format = kFormatOwn, .pause = 8000},
       {.name = "a long pause, RTP", .format = kFormatRtp, .pause = 8000},
       {.name = "a pause behind a stall", .format = kFormatTransportStream, .pause = 8000, .stall = 4000},
+      {.name = "played after its buffer was full", .format = kFormatOwn, .opened = kEvent},
+      {.name = "played after its buffer was full, RTP", .format = kFormatRtp, .opened = kEvent},
       {.name = "another source behind one that sends by the second", .format = kFormatProgramStream, .batch = 1000},
   };
   std::string slowest;
