@@ -1,6 +1,5 @@
 #include "FileOperator/ClipWriter.h"
 
-#include <optional>
 #include <utility>
 
 bool ClipWriter::Open(const char* path) {
@@ -30,22 +29,31 @@ uint32_t ClipWriter::Copy(IFileOpSource& source, const FILE_NODE& part, FrameReb
 
   // From the first picture that is shown behind the end on: B pictures that follow it may be shown in front of the end.
   // Then the clip goes on up to that picture.
-  constexpr size_t kLargestTail = 32 << 20;
+  constexpr size_t kLargestTail = 32 << 20, kMostWithWrongTimes = 4 << 20;
   std::vector<uint8_t> tail;
-  std::optional<int64_t> tail_time;
+  int64_t tail_time = 0;                             // 0: none, for what is behind has a later one
+  auto last_time = static_cast<int64_t>(part.time);  // in the clip
   FrameRebase before_tail;
   bool needs_tail = false;
   while (!has_failed_ && tail.size() < kLargestTail && demux->GetPiece(&piece)) {
     if (piece.type != kPacketAudio) {
       const int64_t time = static_cast<int32_t>(piece.time_stamp - first_time);
+      // Behind a gap, or with a wrong time: then the clip goes on where it was.
+      const bool leaps = tail_time > last_time + kMostReordered;
+      if (leaps && tail.size() > kMostWithWrongTimes) break;
       // A clock that is set back is no B picture's.
-      if (tail_time && (time > *tail_time || time < *tail_time - kMostReordered)) break;
+      if (tail_time && !leaps && (time > tail_time || time < tail_time - kMostReordered)) break;
       const bool is_behind = time > 0 && static_cast<uint64_t>(time) > part.end;
+      // Other data may have times of their own.
+      const bool is_picture = piece.type != kPacketOther;
+      const bool belongs = !is_behind && (!leaps || (is_picture && time >= last_time - kMostReordered));
+      if (belongs && is_picture) last_time = time;
       if (is_behind && !tail_time) {
         tail_time = time;
         if (rebase) before_tail = *rebase;
-      } else if (!is_behind && tail_time && !std::exchange(needs_tail, true)) {
+      } else if (belongs && tail_time && !std::exchange(needs_tail, time >= tail_time - kMostReordered)) {
         Write(std::exchange(tail, {}));
+        if (!needs_tail) tail_time = 0;
       }
     }
     if (rebase) rebase->ModifyFrameInfo(source.Info().system_format, &piece);

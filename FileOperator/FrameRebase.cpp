@@ -156,7 +156,10 @@ void FrameRebase::ModifyESPES(std::span<uint8_t> packet, const PACKET_INFO_EX& p
   } else if (piece.type == kPacketB) {
     ++packs_.next;
   } else {
-    video_.time.next = time + static_cast<int64_t>(static_cast<double>(kTicks) / RateOf(piece));
+    const int64_t next = time + static_cast<int64_t>(static_cast<double>(kTicks) / RateOf(piece));
+    // B pictures that aren't marked follow one that is shown behind them.
+    const int64_t overtaken = video_.time.next - next;
+    if (overtaken < 0 || overtaken > kTicks / 1000 * kMostReordered) video_.time.next = next;
   }
   if (has_decoded) WriteStamp(time, decoded);
   WriteStamp(time + delay, shown);

@@ -170,9 +170,11 @@ void FrameSearch::TakeAnalysis(const _MP_DATA_& frame) {
 
 // The renderer finds the picture of each record and each watermark by its time.
 void FrameSearch::ShowAnalysis(_MP_DATA_ frame) {
+  const uint32_t time = frame.info ? static_cast<const INTEL_DEC_PARA*>(frame.info)->time_stamp : 0;
+  // Up to the picture on screen everything was told.
+  if (aim_.on_screen && !IsEarlier(aim_.value, time)) return;
   decoder_.GetProxy(kCodecPrivateData, kChannelPrivate);
   decoder_.DecodeInputData(&frame, kChannelPrivate);
-  const uint32_t time = frame.info ? static_cast<const INTEL_DEC_PARA*>(frame.info)->time_stamp : 0;
   _MP_DATA_ analysis = {};
   if (decoder_.DecodeOutputData(&analysis, kChannelPrivate) != MP_OK) return;
   renderer_.InputAnalysis(analysis.data, analysis.length, time, kChannelVideo);
@@ -334,7 +336,7 @@ void FrameSearch::Show(const Picture& picture) {
 // What belongs to a picture may follow it in the file, up to the next picture. Files that their splitters read have no
 // such data.
 bool FrameSearch::IsComplete() const {
-  return found_ && (next_is_read_ || options_.read_by_splitter || aim_.on_screen);
+  return found_ && (next_is_read_ || options_.read_by_splitter);
 }
 
 void FrameSearch::ShowFound() {

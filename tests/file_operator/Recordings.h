@@ -52,13 +52,15 @@ inline ByteString RecorderPicture(const writers::ElementaryFrame& picture, uint3
       writers::WriteProgramMap(writers::DeviceDescriptors(info), {{0x1B, 0xE0, 0, writers::VideoDescriptor(info)}}));
 }
 // Analysis data that name their picture.
-enum class Records { kInFront, kBehind, kInPacksBehind };
+enum class Records { kInFront, kBehind, kInPacksInFront, kInPacksBehind };
 template <Records where>
 ByteString RecorderPictureAndRecord(const writers::ElementaryFrame& picture, uint32_t index, Start start) {
   const uint64_t pts = start.time + uint64_t{index} * 3600;
   const ByteString record = writers::WritePes(0xBD, ByteString().Big(index, 4), {.pts = pts, .frame_end = true});
+  const ByteString pack = writers::WritePack(pts, start.number + index);
   ByteString out = RecorderPicture(picture, index, start);
-  if (where == Records::kInPacksBehind) out.Add(writers::WritePack(pts, start.number + index));
+  if (where == Records::kInPacksInFront) return ByteString(pack).Add(record).Add(out);
+  if (where == Records::kInPacksBehind) out.Add(pack);
   // The packet of the picture is the last one.
   const size_t at = where == Records::kInFront ? out.size() - 6 - 9 - picture.data.size() : out.size();
   out.insert(out.begin() + static_cast<ptrdiff_t>(at), record.begin(), record.end());

@@ -14,17 +14,19 @@ struct Format {
   Start start;
   uint64_t last_time;  // of a merged file of 24 pictures, the one behind them
   uint64_t key_time;   // of the second key frame since the first
-  long behind = 0;     // bytes behind a picture that the index counts to the next one
+  long behind = 0;     // bytes of records that the index counts to the picture behind them
 };
 
 std::vector<Format> Formats() {
   constexpr WritePicture kInFront = RecorderPictureAndRecord<Records::kInFront>,
                          kBehind = RecorderPictureAndRecord<Records::kBehind>,
+                         kAhead = RecorderPictureAndRecord<Records::kInPacksInFront>,
                          kInPacks = RecorderPictureAndRecord<Records::kInPacksBehind>;
   return {{"own format", OwnPictureAndData, OwnHeader(), {500, 6400}, 60, 20},
           {"program stream", RecorderPicture, {}, {100, 900000}, 86400, 28800},
           {"records in front", kInFront, {}, {100, 900000}, 86400, 28800},
           {"records behind", kBehind, {}, {100, 900000}, 86400, 28800, 19},
+          {"records in packs in front", kAhead, {}, {100, 900000}, 86400, 28800, 39},
           {"records in packs", kInPacks, {}, {100, 900000}, 86400, 28800, 39},
           {"clock that starts over", RecorderPicture, {}, {100, (1ull << 33) - 36000}, 86400, 28800},
           {"other program stream", OtherPicture, {}, {100, 900000}, 86400, 28800}};
@@ -119,17 +121,18 @@ TEST(Packets, GoOnWhereAKeyFrameWasFound) {
     for (int i = 0; i < 12; ++i) ASSERT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0u);
     FILEANA_KEYFRAME_NODE key{};
     ASSERT_EQ(FILEOP_GetFilePosBy(analysis.Handle(), 1, nullptr, 0, 0, 0, 650, &key), 0u);
-    ASSERT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0u);
+    do {
+      ASSERT_EQ(FILEOP_GetPacket(analysis.Handle(), &packet), 0u);
+      EXPECT_NEAR(packet.time_stamp - analysis.Info().video[0]->start_time, 640, 16);
+    } while (packet.type == 0x3000);
     EXPECT_EQ(packet.type, 0x1000u);
     EXPECT_TRUE(
         std::equal(packet.data, packet.data + packet.length, bytes.begin() + long(key.file_position) + format.behind));
-    EXPECT_NEAR(packet.time_stamp - analysis.Info().video[0]->start_time, 640, 16);
     EXPECT_EQ(packet.width, 176);
     EXPECT_EQ(packet.frame_rate, 25);
-    int left = 0;
-    for (; FILEOP_GetPacket(analysis.Handle(), &packet) == 0; ++left) {
-    }
-    EXPECT_EQ(left, format.header.empty() && !format.behind ? 7 : 15);  // other data follow each picture
+    int pictures_left = 0;
+    while (FILEOP_GetPacket(analysis.Handle(), &packet) == 0) pictures_left += packet.type != 0x3000;
+    EXPECT_EQ(pictures_left, 7);
   }
 }
 
@@ -152,6 +155,46 @@ TEST(Clips, HoldTheirTime) {
       EXPECT_EQ(again.Index().size(), (c.last + 7) / 8 - c.first / 8);
     }
   }
+}
+
+TEST(Clips, GoOnBehindPicturesWithWrongTimes) {
+  struct Case {
+    uint32_t first, end;  // pictures with another time
+    int seconds;
+  };
+  constexpr uint32_t kLast = 21;  // picture behind the clip
+  const std::vector<Format> formats = Formats();
+  for (const Format& format : std::span(formats).first(2)) {
+    const int64_t second = format.header.empty() ? 90000 : 64;
+    for (const Case& c : {Case{10, 11, 3600}, Case{10, 14, 3600}, Case{22, 24, -5}}) {
+      SCOPED_TRACE(testing::Message() << format.name << " from picture " << c.first);
+      const Start other{format.start.number, format.start.time + static_cast<uint64_t>(c.seconds * second)};
+      const ByteString pictures = Record(format.write, format.start, 0, c.first)
+                                      .Add(Record(format.write, other, c.first, c.end))
+                                      .Add(Record(format.write, format.start, c.end));
+      const TemporaryFile source(ByteString(format.header).Add(pictures)), output((ByteString()));
+      const CLIP_INFO clip{0, 805};
+      EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &clip, output.Path()), 0u);
+      const size_t size = Record(format.write, format.start, 0, kLast).size();
+      EXPECT_TRUE(WithoutHeader(output.Path()) == ByteString(pictures.begin(), pictures.begin() + long(size)));
+    }
+  }
+}
+
+TEST(Clips, EndAlsoWhereOtherDataHaveTimesOfTheirOwn) {
+  constexpr uint32_t kLast = 21;  // picture behind the clip
+  const auto record = [](uint32_t end) {
+    ByteString out = OwnHeader();
+    for (uint32_t i = 0; i < end; ++i) {
+      out.Add(Record(OwnPicture, {500, 6400}, i, i + 1));
+      out.Add(writers::WriteOwnGroup({500 + i, 0, 0x1003, {{0x2001, ByteString(8)}}}));
+    }
+    return out;
+  };
+  const TemporaryFile source(record(24)), output((ByteString()));
+  const CLIP_INFO clip{0, 805};
+  EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &clip, output.Path()), 0u);
+  EXPECT_TRUE(WithoutHeader(output.Path()) == WithoutHeader(TemporaryFile(record(kLast)).Path()));
 }
 
 // Times of a file's pictures, ms since the first.
@@ -309,6 +352,23 @@ TEST(Merging, GoesOnWithNumbersAndTimes) {
     EXPECT_TRUE(merger.Merge(output.Path()));
     EXPECT_TRUE(WithoutHeader(output.Path()) == Record(format.write, third));
   }
+}
+
+// B pictures follow it in the file.
+TEST(Merging, GoesOnBehindThePictureThatIsShownLast) {
+  constexpr uint32_t kPictures = 48;
+  auto pictures = writers::ReadElementaryStream(kData + "player/reordered.264");
+  pictures.resize(kPictures);
+  ASSERT_EQ(pictures.back().type, 'B');
+  ByteString recording;
+  for (const auto& picture : pictures) recording.Add(RecorderPicture(picture, picture.place, {0, 90000}));
+  const TemporaryFile source(recording), output((ByteString()));
+  Operator merger;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(FILEOP_AddToFilePool(merger, source.Path(), nullptr), 0u);
+  EXPECT_TRUE(merger.Merge(output.Path()));
+  const std::vector<uint32_t> times = TimesOf(output.Path());
+  ASSERT_EQ(times.size(), 2 * kPictures);
+  for (uint32_t i = 0; i < times.size(); ++i) EXPECT_EQ(times[i] - times[0], i * 40);
 }
 
 TEST(Merging, KeepsSoundInStep) {

@@ -434,6 +434,27 @@ TEST(Cameras, TheAlarmInFrontOfTheFirstPictureIsTold) {
   }
 }
 
+// Behind a step back the group is read again. What it tells up to the picture on screen is known.
+TEST(Cameras, AnAlarmBehindAStepBackIsNotToldAgain) {
+  for (const bool records_first : {true, false}) {
+    SCOPED_TRACE(records_first ? "records first" : "records behind");
+    Camera camera = {.video = Video("plain"), .private_frames_first = records_first};
+    camera.private_frames = [](uint32_t place) {
+      const ByteString event = ByteString{0x60, 0x41, 0, 9}.Fill(0, 20);
+      return std::vector<Camera::PrivateFrame>(place == 26, {3, 2, event});
+    };
+    Viewer viewer("plain", camera, kProgramFile);
+    ASSERT_TRUE(Zelvo_Play(viewer.Port(), nullptr));
+    for (const unsigned picture : {32u, 28u}) {
+      viewer.Seek(picture);
+      for (int i = 0; i < 2; ++i) ASSERT_TRUE(Zelvo_OneByOneBack(viewer.Port()));
+      EXPECT_EQ(viewer.Take().alarms, (Numbers{kNone, picture == 28 ? 9 : kNone}));
+      ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()));
+      EXPECT_EQ(viewer.Take().alarms, Numbers{kNone}) << picture;
+    }
+  }
+}
+
 TEST(Cameras, ASeekTellsWhenItsPictureWasRecorded) {
   for (const Way way : {kProgramFile, kTransportFile}) {
     Viewer viewer("plain", {.format = way.format, .video = Video("plain")}, way);

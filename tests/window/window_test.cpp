@@ -362,7 +362,7 @@ TEST_F(Window, ALineIsRedFromItsAlarmOnWhereverItIsSought) {
     EXPECT_GT(red + blue, kWidth / 2 - 4);
     return red > blue;
   };
-  for (const unsigned picture : {12u, 20u, 30u, 49u, 14u, 21u}) {
+  for (const unsigned picture : {30u, 12u, 20u, 49u, 14u, 21u}) {
     ASSERT_TRUE(Zelvo_SetCurrentFrameNum(port_, picture));
     EXPECT_EQ(is_red(), picture >= 20) << picture;
   }

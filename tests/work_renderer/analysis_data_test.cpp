@@ -93,7 +93,7 @@ TEST(AnalysisData, FurtherDataOfAPictureNeedNoWindow) {
   EXPECT_EQ(told, std::vector<uint8_t>(std::begin(info.addition.data), std::end(info.addition.data)));
 }
 
-// Of pictures that fast play leaves out the next one shows all alarms. A seek shows those that still last.
+// Of pictures that fast play leaves out the next ones tell all alarms, one each. A seek shows those that still last.
 TEST(AnalysisData, NoAlarmIsLostWithItsPicture) {
   constexpr uint32_t kFirst = 100, kSecond = 170, kNext = 200;
   for (const bool is_sought : {false, true}) {
@@ -114,10 +114,67 @@ TEST(AnalysisData, NoAlarmIsLostWithItsPicture) {
     EXPECT_EQ(renderer->screen.TakeTold(), is_sought
                                                ? (std::vector<std::string>{"alarm 100 at 4000", "alarm 170 at 6800"})
                                                : (std::vector<std::string>{"alarm 100 at 8000", "alarm 170 at 8000"}));
-    ASSERT_EQ(received.records.size(), 1u);
-    EXPECT_EQ(received.records[0].sections, is_sought ? 0u : uint32_t{ZELVO_HAS_EVENT});
-    EXPECT_EQ(received.records[0].event.rule_id, is_sought ? 0 : kSecond);
+    for (const uint32_t later : {kNext + 1, kNext + 2, kNext + 3}) {
+      renderer->Input(later);
+      renderer->module->RenderData(0);
+    }
+    std::vector<uint32_t> told;
+    for (const _INTEL_INFO& info : received.records) {
+      told.push_back(info.sections & ZELVO_HAS_EVENT ? info.event.rule_id : 0);
+    }
+    EXPECT_EQ(told, is_sought ? (std::vector<uint32_t>{0, kNext + 1, 0, 0})
+                              : (std::vector<uint32_t>{kFirst, kSecond, kNext + 1, 0}));
   }
+}
+
+// A camera begins anew behind the picture of two alarms.
+TEST(AnalysisData, AnAlarmThatWaitsOutlivesTheClockOfItsCamera) {
+  VideoRenderer renderer;
+  Received received;
+  Listen(renderer, &received);
+  _INTEL_INFO info = {};
+  info.sections = ZELVO_HAS_EVENT;
+  for (info.event.rule_id = 1; info.event.rule_id <= 2; ++info.event.rule_id) renderer.InputAnalysis(info, 4000);
+  for (const uint32_t picture : {100, 0, 1, 99, 100}) {
+    renderer.Input(picture);
+    renderer.module->RenderData(0);
+  }
+  std::vector<uint32_t> told;
+  for (const _INTEL_INFO& record : received.records) {
+    told.push_back(record.sections & ZELVO_HAS_EVENT ? record.event.rule_id : 0);
+  }
+  EXPECT_EQ(told, (std::vector<uint32_t>{1, 2, 0, 0, 0}));
+}
+
+TEST(AnalysisData, OfAPictureThatIsLeftOutTheNextOneHasWhatStillHolds) {
+  const auto renderer = VideoRenderer::WithWindow();
+  Received received;
+  Listen(*renderer, &received);
+  _INTEL_INFO info = Rules(3);
+  info.sections |= ZELVO_HAS_EVENT | ZELVO_HAS_TARGETS;
+  renderer->InputAnalysis(info, 4000);
+  renderer->Input(100);
+  renderer->Input(101);
+  renderer->module->ThrowOneFrameData();
+  renderer->module->RenderData(0);
+  ASSERT_EQ(received.frames, std::vector<uint32_t>{101});
+  EXPECT_EQ(received.records[0].sections, uint32_t{ZELVO_HAS_RULES} | ZELVO_HAS_EVENT);
+  EXPECT_EQ(received.records[0].rules.count, 3u);
+}
+
+TEST(AnalysisData, AnAlarmThatNobodyWatchedIsNotToldLater) {
+  VideoRenderer renderer;
+  _INTEL_INFO info = {};
+  info.sections = ZELVO_HAS_EVENT;
+  renderer.InputAnalysis(info, 4000);
+  renderer.Input(100);
+  renderer.module->RenderData(0);
+  Received received;
+  Listen(renderer, &received);
+  renderer.Input(101);
+  renderer.module->RenderData(0);
+  ASSERT_EQ(received.frames, std::vector<uint32_t>{101});
+  EXPECT_EQ(received.records[0].sections, 0u);
 }
 
 TEST(AnalysisData, ClearedRulesLeaveEveryPictureAtOnce) {

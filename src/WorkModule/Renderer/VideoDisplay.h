@@ -213,7 +213,9 @@ class CVideoDisplay final : public IRenderer {
   bool FollowSize(const RENDER_PARA& frame);
 
   // Analysis data
+  static _INTEL_INFO* RecordOf(DATA_NODE& picture);
   static bool AddPrivateData(DATA_NODE& picture, const uint8_t* record, uint32_t sections);
+  void PassOnAnalysis(const uint8_t* record);
   void ForgetRules();
   DATA_NODE* FindPicture(uint32_t time_stamp);
   uint32_t AttachPrivateData(DATA_NODE& picture, uint32_t most_late);
@@ -221,7 +223,7 @@ class CVideoDisplay final : public IRenderer {
   uint32_t KeepWatermark(const uint8_t* data, uint32_t length, uint32_t time_stamp);
   bool AttachWatermark(DATA_NODE& picture);
   void TellDisplays(const uint8_t* data, uint32_t length, uint32_t time_stamp);
-  void RaiseAlarms(const RENDER_PARA& frame);
+  void RaiseAlarms(DATA_NODE& picture);
 
   uint32_t CopyPicture(ZR_AlignedPtr<uint8_t>* picture, RENDER_PARA* frame);
   bool SetPart(Window& window, const _MP_RECT_& rect);
@@ -295,6 +297,7 @@ class CVideoDisplay final : public IRenderer {
   struct Event {
     uint32_t time_stamp;
     IntelEvent event;
+    bool is_due = false;  // waits for a picture whose record has room
   };
   std::deque<Event> events_;
   std::optional<uint32_t> sought_;  // the time of the picture that was sought last

@@ -78,12 +78,18 @@ void Switch(uint32_t* word, uint32_t bit, int on) {
 
 }  // namespace
 
+// Null when memory is short.
+_INTEL_INFO* CVideoDisplay::RecordOf(DATA_NODE& picture) {
+  if (!picture.ReserveExtra(kIntelInfoSize)) return nullptr;
+  if (picture.extra_length == 0) ZR_ZeroMemory(picture.extra, sizeof(uint32_t));
+  picture.extra_length = kIntelInfoSize;
+  return reinterpret_cast<_INTEL_INFO*>(picture.extra);
+}
+
 bool CVideoDisplay::AddPrivateData(DATA_NODE& picture, const uint8_t* record, uint32_t sections) {
   if (!(SectionsOf(record) & sections)) return true;
-  if (!picture.ReserveExtra(kIntelInfoSize)) return false;
-  if (picture.extra_length == 0) ZR_ZeroMemory(picture.extra, sizeof(uint32_t));
+  if (!RecordOf(picture)) return false;
   Merge(picture.extra, record, sections);
-  picture.extra_length = kIntelInfoSize;
   return true;
 }
 
@@ -201,6 +207,15 @@ uint32_t CVideoDisplay::AttachPrivateData(DATA_NODE& picture, uint32_t most_late
   return MP_OK;
 }
 
+// Of a picture that is left out. A camera may send rules once; alarms find the next picture by themselves, but for
+// reverse play.
+void CVideoDisplay::PassOnAnalysis(const uint8_t* record) {
+  DATA_NODE* const next = queues_[kMain]->GetDataNode();
+  if (!next) return;
+  const uint32_t own = next->extra_length ? SectionsOf(next->extra) : 0;
+  AddPrivateData(*next, record, (reverse_.on ? ZELVO_HAS_EVENT : kLasting) & ~own);
+}
+
 void CVideoDisplay::ForgetRules() {
   CDataCtrl& records = *queues_[kPrivate];
   for (DATA_NODE* node = records.GetHeadDataNode(); node; node = records.GetNextDataNode()) {
@@ -242,21 +257,34 @@ void CVideoDisplay::TellDisplays(const uint8_t* data, uint32_t length, uint32_t 
   }
 }
 
-// In play the picture of an event may have been left out, for however long: the next one shows the alarm instead.
-// Behind a seek, and backwards, it lasts as long as it does in play.
-void CVideoDisplay::RaiseAlarms(const RENDER_PARA& frame) {
+// In play the picture of an event may have been left out, for however long: the next one shows the alarm instead, and
+// tells the application. A record has room for one event, those of other rules come with the pictures behind it.
+// Behind a seek, and backwards, an alarm lasts as long as it does in play.
+void CVideoDisplay::RaiseAlarms(DATA_NODE& picture) {
   CMPLock lock(main_mutex_);
+  const RENDER_PARA& frame = picture.frame;
   const int64_t near = MsPerFrame(frame.frame_rate) / 2;
   const bool keeps_time = reverse_.on || sought_ == frame.time_stamp;
+  if (!keeps_time && picture.extra_length > 0) RecordOf(picture)->sections &= ~ZELVO_HAS_EVENT;
+  std::optional<uint8_t> told;
   std::erase_if(events_, [&](const Event& raised) {
     const int64_t age = Since(raised.time_stamp, frame.time_stamp);
-    if (age < -near) return false;
+    if (age < -near && !raised.is_due) return false;
     const uint32_t time = keeps_time && age > 0 ? raised.time_stamp : frame.time_stamp;
     for (const Window& window : windows_) {
       if (window.display) window.display->RaiseAlarm(raised.event, time);
     }
+    if (keeps_time) return true;
+    if (told.value_or(raised.event.rule_id) != raised.event.rule_id) return false;
+    _INTEL_INFO* const record = RecordOf(picture);
+    if (!record) return false;
+    record->event = raised.event;
+    record->sections |= ZELVO_HAS_EVENT;
+    told = raised.event.rule_id;
     return true;
   });
+  // Should the camera's clock begin anew, they still come next.
+  for (Event& raised : events_) raised.is_due |= Since(raised.time_stamp, frame.time_stamp) >= -near;
 }
 
 uint32_t CVideoDisplay::RenderPrivateData(uint32_t kind, int on) {

@@ -96,6 +96,7 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
     RefillMain();
   }
   if (!picture) return MP_E_NO_PICTURE;
+  RaiseAlarms(*picture);
   if (!is_wanted) return MP_OK;
 
   const RENDER_PARA frame = picture->frame;
@@ -103,7 +104,6 @@ uint32_t CVideoDisplay::Draw(uint32_t region) {
   FollowFrameRate(frame);
   RaiseDisplayCallbacks(*picture);
   RaiseWatermark(*picture);
-  RaiseAlarms(frame);
   DrawInWindows(*picture, 0, kWindows - 1, false);
   ShowFisheye(*picture);
   {
@@ -242,8 +242,9 @@ uint32_t CVideoDisplay::ThrowOneFrameData() {
   if (!next) return MP_OK;
   if (next->extra_length) TellDisplays(next->extra, next->extra_length, next->frame.time_stamp);
   queues_[kMain]->CommitRead();
-  queues_[kMain]->GetHangDataNode();
+  const DATA_NODE* const left_out = queues_[kMain]->GetHangDataNode();
   RefillMain();
+  if (left_out && left_out->extra_length) PassOnAnalysis(left_out->extra);
   return MP_OK;
 }
 
