@@ -115,6 +115,7 @@ bool CMPEG2PSSource::SetFileIndex() {
                                .frame_number = key.number - (numbered_ ? first_frame_ : not_shown),
                                .length = static_cast<uint32_t>(end - key.position),
                                .time = key.device_time,
+                               .analysis_position = frames.AnalysisPosition(),
                                .codec = key.codec};
     if (key.type == ProgramFrames::kI) {
       last_i_position = key.position;

@@ -70,6 +70,7 @@ bool CMPEG2TSSource::SetFileIndex() {
                      .frame_number = count,
                      .length = static_cast<uint32_t>(frame.end - position),
                      .time = frame.device_time,
+                     .analysis_position = frames.AnalysisPosition(),
                      .codec = frame.codec});
   }
   counted_ = count;

@@ -54,9 +54,13 @@ std::unique_ptr<IFileDemux> CVekSource::CreateDemux() {
 bool CVekSource::SetFileIndex() {
   VekGroups groups(file_, header_, first_key_);
   uint32_t frame = 0;
+  uint64_t analysis = 0, end = first_key_;
   for (VekGroups::Group group; groups.Next(&group);) {
     if (IsStopped()) return false;
     SetWalked(group.position);
+    // What was passed over may hold some, too.
+    if (group.has_analysis || group.position != end) analysis = group.position;
+    end = group.position + group.data.size();
     if (!group.is_video) continue;
     const uint32_t before = std::exchange(frame, group.header.number);
     if (before > frame) TellRevised();
@@ -65,7 +69,8 @@ bool CVekSource::SetFileIndex() {
                      .time_stamp = VekMilliseconds(group.header.time) - first_time_,
                      .frame_number = group.header.number - first_frame_,
                      .length = group.first_size,
-                     .time = VekUnpackTime(group.header.packed_time)});
+                     .time = VekUnpackTime(group.header.packed_time),
+                     .analysis_position = analysis});
   }
   return !IsStopped();
 }

@@ -37,16 +37,8 @@ void FileDescription::TakeMediaHeader(std::span<const uint8_t> header, bool has_
 }
 
 void CKeyFrameList::AddToList(const Entry& entry) {
-  Append({{nullptr,
-           nullptr,
-           entry.file_position,
-           entry.time_stamp,
-           entry.frame_number,
-           entry.length,
-           nullptr,
-           entry.reference,
-           entry.reference_distance,
-           {}},
+  Append({{nullptr, nullptr, entry.file_position, entry.time_stamp, entry.frame_number, entry.length, nullptr,
+           entry.reference, entry.reference_distance, entry.analysis_position},
           entry.time,
           entry.codec});
 }

@@ -58,6 +58,7 @@ class CKeyFrameList {
     MEDIA_SYSTEM_TIME time = {};
     uint32_t reference = 0;
     uint32_t reference_distance = 0;
+    uint64_t analysis_position = 0;
     VIDEO_CODEC_INFO codec = {};  // where the container doesn't mark key frames
   };
   void AddToList(const Entry& entry);

@@ -83,6 +83,7 @@ void ProgramFrames::TakePacket(const MpegPackets::Packet& packet) {
   is_makers_ = packet.payload->maker != nullptr;
   const uint32_t codec = CodecOfStreamType(packet.payload->stream_type);
   if (IsAudioPacket(id) && codec) audio_codec_ = codec;
+  if (codec == kCodecPrivateData) analysis_ = packet.position;
   is_makers_ ? TakeMakers(packet) : TakeOther(packet);
 }
 

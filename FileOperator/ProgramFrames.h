@@ -57,6 +57,8 @@ class ProgramFrames {
   uint64_t MapPosition(const Frame& frame) const {
     return is_makers_ ? frame.position : std::min(frame.position, first_map_.value_or(UINT64_MAX));
   }
+  // Of the last that were read.
+  uint64_t AnalysisPosition() const { return analysis_; }
   uint32_t AudioCodec() const { return audio_codec_; }
   const MPEG2_ES_INFO& Audio() const { return audio_; }
 
@@ -81,6 +83,7 @@ class ProgramFrames {
   bool is_smart_ = false;
   zelvo::KeyReferences references_;
   std::optional<uint64_t> first_map_;
+  uint64_t analysis_ = 0;
   uint32_t audio_codec_ = 0;
   MPEG2_ES_INFO audio_ = {};
 

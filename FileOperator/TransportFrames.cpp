@@ -35,6 +35,7 @@ bool TransportFrames::ReadVideo() {
     const uint32_t codec = CodecOfStreamType(packet.payload->stream_type);
     if (!IsTransportVideo(codec)) {
       has_audio_ |= codec != kCodecNone && !IsVideoCodec(codec);
+      if (codec == kCodecPrivateData) analysis_ = packet.position;
       continue;
     }
     if (const MPEG2_MAKER_PART* const maker = packet.payload->maker) {

@@ -31,6 +31,8 @@ class TransportFrames {
   void MoveTo(uint64_t position, int64_t ms);
 
   bool HasAudio() const { return has_audio_; }
+  // Of the last that were read.
+  uint64_t AnalysisPosition() const { return analysis_; }
   // What looks like a frame may be none then.
   bool IsEnciphered() const { return is_enciphered_; }
   // Of the first tables when they lie in front of the frame, or that frame's own.
@@ -50,5 +52,6 @@ class TransportFrames {
   MEDIA_SYSTEM_TIME time_before_ = {};
   uint64_t tables_ = UINT64_MAX;
   bool has_audio_ = false;
+  uint64_t analysis_ = 0;
   bool is_enciphered_ = false;
 };

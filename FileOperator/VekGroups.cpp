@@ -43,6 +43,7 @@ VekGroups::Found VekGroups::GetGroup(std::span<const uint8_t> data, Group* group
   group->is_video = group->header.kind == kVideoGroup;
   group->first_size = GROUP_HEADER::kSize;
   group->pictures = 0;
+  group->has_analysis = false;
   uint64_t end = GROUP_HEADER::kSize;
   for (uint32_t i = 0; i < group->header.block_count; ++i) {
     BLOCK_HEADER block;
@@ -50,6 +51,7 @@ VekGroups::Found VekGroups::GetGroup(std::span<const uint8_t> data, Group* group
     ReadBlockHeader(data.subspan(end), &block);
     if (!IsBlockHeader(block)) return Found::kNothing;
     if (block.type >= kVekVideoI && block.type <= kVekVideoB) ++group->pictures;
+    group->has_analysis |= block.type >= kVekPrivate;
     end += uint64_t{BLOCK_HEADER::kSize} + block.length;
     if (end > ScanBuffer::kSize) return Found::kNothing;
     if (end > data.size()) return Found::kMore;

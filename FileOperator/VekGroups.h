@@ -15,6 +15,7 @@ class VekGroups {
     uint32_t first_size;  // up to the end of the first block
     uint32_t pictures;    // more than one: B pictures follow the first
     bool is_video;
+    bool has_analysis;
     std::span<const uint8_t> data;  // all of it, until the next call
 
     bool IsKey() const { return is_video && header.type == GROUP_HEADER::kKeyFrame; }

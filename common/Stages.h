@@ -106,6 +106,8 @@ struct ISource {
   virtual int HasFileIndex() = 0;
   // As far as its index tells. Then a time names no place in the file.
   virtual bool IsClockSetBack() { return false; }
+  // Between the places of two key frames, as far as its index tells.
+  virtual bool MayHaveAnalysis(uint64_t /*begin*/, uint64_t /*end*/) { return true; }
   // False for streams whose pictures are told apart by their time stamps alone. With an index these can be numbered.
   virtual bool HasNumbers() { return true; }
   virtual uint32_t GetNumberAt(uint32_t /*time*/, uint32_t* /*number*/) { return MP_E_NOT_SUPPORTED; }

@@ -91,7 +91,7 @@ typedef struct FILEANA_KEYFRAME_NODE {
   MEDIA_SYSTEM_TIME* time;
   uint32_t reference;          /* low 8 bits: needs an earlier frame; upper 24: its length in bytes */
   uint32_t reference_distance; /* from that frame to this one, bytes */
-  uint32_t reserved[2];
+  uint64_t analysis_position;  /* of the last analysis data that were read before it, 0: none */
 } FILEANA_KEYFRAME_NODE;
 
 /* A part of a file, which stays valid until the next call on the handle. */

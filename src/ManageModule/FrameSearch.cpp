@@ -164,7 +164,7 @@ uint32_t FrameSearch::Split(_MP_DATA_* frame) {
 }
 
 void FrameSearch::TakeAnalysis(const _MP_DATA_& frame) {
-  if (options_.kept) kept_.AddAnalysis(frame);
+  if (kept_.Most() > 1) kept_.AddAnalysis(frame);
   ShowAnalysis(frame);
 }
 

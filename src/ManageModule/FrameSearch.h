@@ -103,7 +103,7 @@ class FrameSearch {
   uint32_t reads_ = 0;
   uint32_t splits_ = 0;  // of a file that the splitter reads; else those in a row that gave nothing
   bool ended_ = false;
-  KeptPictures own_{1};
+  KeptPictures own_;
   KeptPictures& kept_;                             // those before the aim
   std::optional<KeptPictures::Picture> was_kept_;  // and is shown now
   std::optional<Aim> passed_;                      // to the last one that wasn't kept

@@ -25,8 +25,7 @@ class KeptPictures {
   };
 
   // Fewer where they are large, but always one.
-  explicit KeptPictures(size_t most) : most_(most) {}
-
+  void SetMost(size_t most) { most_ = most; }
   size_t Most() const { return most_; }
   bool IsEmpty() const { return pictures_.empty(); }
   // Takes the block that the picture comes with, if any, and leaves another.
@@ -42,7 +41,7 @@ class KeptPictures {
   std::deque<AnalysisFrame>& Analysis() { return analysis_; }
 
  private:
-  const size_t most_;
+  size_t most_ = 1;
   std::deque<Picture> pictures_;
   std::vector<Picture> spare_;
   std::deque<AnalysisFrame> analysis_;

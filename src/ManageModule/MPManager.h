@@ -310,7 +310,7 @@ class CMPManager {
   void ReadBeginning();
   bool GoBeforeKeyFrame(FrameSearch::Aim* start);
   std::deque<KeptPictures::AnalysisFrame> ReadAnalysisBefore(FrameSearch::Aim start);
-  uint32_t ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start, KeptPictures* kept = nullptr);
+  uint32_t ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start, size_t kept = 1);
   uint32_t PostPosition();
   void GoOnFromScreen(bool again);
   void GoOnFromKept();
@@ -381,6 +381,7 @@ class CMPManager {
     Shared<ClockStart> clock_start = ClockStart::kNextPicture;
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
     LiveReserve reserve;
+    Shared<int64_t> waits_until = 0;   // ms; so long a pause may wait for the first picture
     Shared<int64_t> last_input = 0;    // ms; when data was taken
     Shared<size_t> refused = 0;        // tells the piece that had no room
     Shared<int64_t> last_refusal = 0;  // when that was pushed again
@@ -442,6 +443,6 @@ class CMPManager {
   uint8_t key_bytes_[16] = {};
 
   uint32_t consumed_ = 0;  // of the data that a seek read
-  KeptPictures kept_{12};  // in front of the one on screen, while steps go back
+  KeptPictures kept_;      // in front of the one on screen, while steps go back
   std::unique_ptr<FrameDoubler> doubler_;
 };

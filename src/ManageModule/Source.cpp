@@ -190,6 +190,11 @@ bool CSource::IsClockSetBack() {
   return module && module->IsClockSetBack();
 }
 
+bool CSource::MayHaveAnalysis(uint64_t begin, uint64_t end) {
+  const ModulePtr module = ModuleAt(0);
+  return module && module->MayHaveAnalysis(begin, end);
+}
+
 bool CSource::HasNumbers() {
   const ModulePtr module = ModuleAt(0);
   return !module || module->HasNumbers();

@@ -36,6 +36,7 @@ class CSource final : public CModuleStage<ISource, SourceSettings>, public ISour
 
   int HasFileIndex();
   bool IsClockSetBack();
+  bool MayHaveAnalysis(uint64_t begin, uint64_t end);
   bool HasNumbers();
   uint32_t GetNumberAt(uint32_t time, uint32_t* number);
   uint32_t GetTimeOf(uint32_t number, uint32_t* time);

@@ -243,6 +243,7 @@ std::deque<KeptPictures::AnalysisFrame> CMPManager::ReadAnalysisBefore(FrameSear
   const uint32_t from = std::max(shown, kAlarmTime) - kAlarmTime;
   if (source_->GetKeyFramePos(MP_POS_TIME, from, &earlier, kChannelVideo) != MP_OK) return {};
   if (earlier.file_position >= key.file_position) return {};
+  if (!source_->MayHaveAnalysis(earlier.file_position, key.file_position)) return {};
 
   // The index may have other times than the file.
   constexpr uint64_t kBeyond = 1 << 20;
@@ -255,11 +256,13 @@ std::deque<KeptPictures::AnalysisFrame> CMPManager::ReadAnalysisBefore(FrameSear
   return analysis;
 }
 
-// start: where the source was sent.
-uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start, KeptPictures* kept) {
+// start: where the source was sent. kept: so many pictures in front of the one sought, for steps back; the search
+// itself needs one.
+uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim start, size_t kept) {
   PreparePull();
   FrameSearch::Options options;
-  options.kept = kept;
+  options.kept = &kept_;
+  kept_.SetMost(kept);
   options.decode_type = state_.decode_type;
   options.reverse = IsReverse();
   options.smart = source_->GetSmartH264orH265Flag(kChannelVideo) == 1;
@@ -271,6 +274,7 @@ uint32_t CMPManager::ProcessSetPosition(FrameSearch::Aim aim, FrameSearch::Aim s
   for (uint32_t first = UINT32_MAX;;) {
     FrameSearch search(*source_, *splitter_, *decoder_, *renderer_, aim, options, [this] { ShowFrame(); });
     const uint32_t result = search.Run();
+    if (kept == 1) kept_.Clear();
     consumed_ = search.Consumed();
     if (result == MP_E_NOT_FOUND && search.Passed()) {
       start = aim = *search.Passed();

@@ -1,7 +1,14 @@
+#include <algorithm>
+
 #include "src/ManageModule/Renderer.h"
 #include "src/ManageModule/Source.h"
 #include "src/ManageModule/Splitter.h"
 #include "src/ManageModule/player_locks.h"
+
+namespace {
+// ms; the first data may come from afar.
+constexpr int kSlowestStart = 5000;
+}  // namespace
 
 bool CMPManager::IsShowing() const {
   const MP_STATUS status = state_.status;
@@ -92,6 +99,7 @@ uint32_t CMPManager::Start() {
   decoder_->StopFlag(kChannelSubVideo, 0);
   state_.last_result = MP_OK;
   state_.clock_start = ClockStart::kNextPicture;
+  state_.waits_until = ZR_GetTickCount() + kSlowestStart;
   state_.is_flooded = state_.on_demand = false;
   LeaveEnd();
   SetStatus(MP_STATUS_PLAY);
@@ -132,10 +140,15 @@ uint32_t CMPManager::Pause() {
   previous_status_ = status;
   MuteIfOn(true);
   SetStatus(MP_STATUS_PAUSE);
-  // A step or a snapshot may follow at once.
+  // A step or a snapshot may follow at once. What a pause has waited for in vain may never come: not all can be
+  // decoded.
   constexpr int kPatience = 1000;  // ms
-  const int64_t start = ZR_GetTickCount();
-  while (state_.is_file && !InCallback() && AwaitsFirstPicture() && ZR_GetTickCount() - start < kPatience) {
+  const int64_t end = std::min<int64_t>(ZR_GetTickCount() + kPatience, state_.waits_until);
+  while (state_.is_file && !InCallback() && AwaitsFirstPicture()) {
+    if (ZR_GetTickCount() >= end) {
+      state_.waits_until = 0;
+      break;
+    }
     wakeup_.Sleep(2, wakeup_.Changes());
   }
   // What is on its way to the screen arrives first, unless its callback waits for whoever pauses.

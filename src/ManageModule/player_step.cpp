@@ -96,7 +96,7 @@ uint32_t CMPManager::FrameBackward() {
   if (const uint32_t result = PrePosition(aim.type, position)) return result;
   const int speed = decoder_->GetPlaySpeed(kChannelVideo);
   decoder_->SetPlaySpeed(1, kChannelVideo);
-  if (const uint32_t result = ProcessSetPosition(aim, aim, keeps ? &kept_ : nullptr)) {
+  if (const uint32_t result = ProcessSetPosition(aim, aim, keeps ? 12 : 1)) {
     decoder_->SetPlaySpeed(speed, kChannelVideo);
     GoOnFromScreen(false);
     return result == MP_E_END_OF_DATA ? uint32_t{MP_E_NOT_READY} : result;

@@ -311,6 +311,52 @@ TEST(FileIndex, ListsPicturesThatNeedOnlyAKeyFrame) {
   }
 }
 
+// So that a seek reads no more than it has to. Picture 12 has some.
+TEST(FileIndex, TellsWhereAnalysisDataLie) {
+  struct Case {
+    const char* name;
+    ByteString bytes;
+    size_t begin = 0, end = 0;
+  };
+  const auto record = [](const char* name, const ByteString& header, WritePicture plain, WritePicture analysed) {
+    const Start start = {100, 6400};
+    Case c = {name, header};
+    c.begin = c.bytes.Add(Record(plain, start, 0, 12)).size();
+    c.end = c.bytes.Add(Record(analysed, start, 12, 13)).size();
+    c.bytes.Add(Record(plain, start, 13));
+    return c;
+  };
+  const writers::MakerInfo info;
+  writers::TransportStreamWriter writer(writers::DeviceDescriptors(info),
+                                        {{0x1B, 0xE0, 0x101, writers::VideoDescriptor(info)}, {0xBD, 0xBD, 0x102, {}}});
+  Case transport = {"transport stream", {}};
+  for (const auto& picture : writers::ReadElementaryStream(kData + "demux/h264.264")) {
+    const uint64_t pts = 90000 + picture.place * uint64_t{3600};
+    writer.Pes(0x101, writers::WritePes(0xE0, picture.data, {.pts = pts}));
+    if (picture.place != 12) continue;
+    transport.begin = writer.Bytes().size();
+    writer.Pes(0x102, writers::WritePes(0xBD, ByteString(4), {.pts = pts}));
+    transport.end = writer.Bytes().size();
+  }
+  transport.bytes = writer.Bytes();
+  for (const Case& c :
+       {record("own format", OwnHeader(), OwnPicture, OwnPictureAndData),
+        record("program stream", {}, RecorderPicture, RecorderPictureAndRecord<Records::kInFront>),
+        record("packs of their own", {}, RecorderPicture, RecorderPictureAndRecord<Records::kInPacksBehind>),
+        transport}) {
+    SCOPED_TRACE(c.name);
+    const TemporaryFile file(c.bytes);
+    Analysis analysis(file.Path());
+    ASSERT_EQ(analysis.Index().size(), 3u);
+    FILEANA_KEYFRAME_NODE key{};
+    FILEOP_GetFileIndex(analysis.Handle(), &key, nullptr);
+    EXPECT_EQ(key.analysis_position, 0u);
+    EXPECT_EQ(key.next->analysis_position, 0u);
+    EXPECT_GE(key.next->next->analysis_position, c.begin);
+    EXPECT_LT(key.next->next->analysis_position, c.end);
+  }
+}
+
 // S: sure to be a key frame. d: an I picture that later ones may refer past, D: one with headers.
 TEST(FileIndex, ListsDoubtfulKeyFramesOnlyForWantOfBetter) {
   const struct {

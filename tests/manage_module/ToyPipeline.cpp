@@ -279,7 +279,7 @@ class ToyDecoder final : public FakeDecoder {
     uint32_t frame;
     std::memcpy(&frame, data, sizeof(frame));
     const bool key = record->frame_type == kFrameI;
-    if (!key && needs_key_) return MP_E_DECODE;
+    if (!toy_.is.decodes || (!key && needs_key_)) return MP_E_DECODE;
     if (!key && frame != last_ + 1) ++toy_.broken_references;
     needs_key_ = false;
     last_ = frame;

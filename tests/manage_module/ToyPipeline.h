@@ -29,7 +29,8 @@ struct Recording {
   bool waits_for_room = false;  // the decoder, inside the call that pushes
   uint32_t queue = 6;
   bool has_sound = false;  // a sound frame behind each picture
-  uint32_t gap = 0;        // numbers, and their time, for which there is no picture
+  bool decodes = true;
+  uint32_t gap = 0;  // numbers, and their time, for which there is no picture
 
   // The gap lies behind the first twenty pictures.
   uint32_t NumberOf(uint32_t frame) const { return frame < 20 ? frame : frame + gap; }

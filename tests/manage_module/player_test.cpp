@@ -138,6 +138,19 @@ TEST_P(FullQueue, APausedPlayerAnswersEveryCallAtOnce) {
   EXPECT_TRUE(KeepsBelow(200, [](double& ms) { CallWhilePaused(GetParam(), ms); }));
 }
 
+// A pause soon behind the start waits for the first picture, but not each of them.
+TEST(Player, PausesAtOnceWhereNothingDecodes) {
+  EXPECT_TRUE(KeepsBelow(200, [](double& ms) {
+    Player player({.frames = 5'000'000, .decodes = false});
+    ASSERT_EQ(player.PlayFile(), MP_OK);
+    EXPECT_EQ(player.is.Pause(), MP_OK);
+    EXPECT_EQ(player.is.Resume(), MP_OK);
+    const int64_t start = ZR_GetTickCount();
+    EXPECT_EQ(player.is.Pause(), MP_OK);
+    ms = static_cast<double>(ZR_GetTickCount() - start);
+  }));
+}
+
 TEST(Player, FindsEveryFrameByNumberTimeAndRatio) {
   for (const bool numbered : {true, false}) {
     Player player({.frames = 101, .group = 12, .numbered = numbered});

@@ -27,6 +27,7 @@ void CZRVDecoder::Close() {
   CMPLock codec(codec_mutex_);
   if (decoder_) ZR_VDEC_DestroyHandle(decoder_);
   decoder_ = nullptr;
+  LeaveWidestSearch();
   SetDecodeEngine(kSoftware);
   CMPLock output(output_mutex_);
   b_frames_.ClearList();

@@ -200,6 +200,7 @@ class CZRVDecoder final : public IDecoder {
   uint32_t InitCodec();
   void EndCodec();
   uint32_t GetDecThreadNum() const;
+  void LeaveWidestSearch() const;
   // The number of pictures; for a threaded codec 1 when it took the frame.
   uint32_t VDecodeFrame(uint8_t* data, uint32_t length);
   PictureSlot* AllocDecFrameBuf(uint32_t length, uint64_t* ticket);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <thread>
 
@@ -11,6 +12,9 @@ namespace {
 
 // Samples. What the highest levels of H.264 and H.265 allow; the headers of the other formats can claim far more.
 constexpr uint64_t kLargestPicture = 8192 * 4352;
+
+// Of all players' decoders the one whose searches have the most threads.
+std::atomic<const CZRVDecoder*> widest_search = nullptr;
 
 }  // namespace
 
@@ -34,6 +38,7 @@ uint32_t CZRVDecoder::PrepareEngine(std::span<const uint8_t> frame) {
 uint32_t CZRVDecoder::InitCodec() {
   EndCodec();
   const Size& size = stream_.coded;
+  if (!state_.pulled) LeaveWidestSearch();
   state_.threads = GetDecThreadNum();
   const _ZR_VDEC_INIT_INFO_STR_ init = {size.width, size.height, stream_.record.interlaced, 0};
   const int32_t result = size.Samples() > kLargestPicture
@@ -85,14 +90,21 @@ uint32_t CZRVDecoder::GetDecThreadNum() const {
   const uint64_t samples = stream_.coded.Samples();
   const uint32_t threads = nature_.ThreadsFor(samples, stream_.record.frame.frame_rate);
   // Somebody waits for a search. But each thread costs the memory of two pictures, and new ones pay only where pictures
-  // are large.
-  constexpr uint64_t kMostThreads = 8;
+  // are large. Those beyond the first four save little time: where many players are sought, one has them.
+  constexpr uint64_t kMostThreads = 8, kMostOfOthers = 4;
   constexpr uint64_t kLargePicture = 2000000, kMostSamples = 50000000;
   const bool takes_more = nature_.ThreadsFor(kMostSamples, 0) > 1 && samples > kLargePicture;
   if (!state_.pulled || !takes_more) return threads;
   static const uint64_t cores = std::thread::hardware_concurrency();
-  const uint64_t wanted = std::min({cores, kMostThreads, kMostSamples / samples});
+  const CZRVDecoder* widest = nullptr;
+  const bool is_widest = widest_search.compare_exchange_strong(widest, this) || widest == this;
+  const uint64_t wanted = std::min({cores, is_widest ? kMostThreads : kMostOfOthers, kMostSamples / samples});
   return std::max(threads, static_cast<uint32_t>(wanted));
+}
+
+void CZRVDecoder::LeaveWidestSearch() const {
+  const CZRVDecoder* widest = this;
+  widest_search.compare_exchange_strong(widest, nullptr);
 }
 
 uint32_t CZRVDecoder::VDecodeFrame(uint8_t* data, uint32_t length) {

@@ -24,6 +24,13 @@ bool CFileSource::IsClockSetBack() {
   return std::ranges::adjacent_find(*index, goes_back) != index->end();
 }
 
+bool CFileSource::MayHaveAnalysis(uint64_t begin, uint64_t end) {
+  Index index;
+  if (GetFileIndexByFP(&index) != MP_OK) return true;
+  const auto key = std::ranges::lower_bound(*index, end, {}, &KeyFrame::position);
+  return key == index->end() || key->analysis_position >= begin;
+}
+
 // The copy is taken by who asks first, and never changes. File analysis keeps its own until the file is closed:
 // it may be calling the very application that asks.
 uint32_t CFileSource::GetFileIndexByFP(Index* index) {

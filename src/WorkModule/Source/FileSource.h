@@ -55,6 +55,7 @@ class CFileSource final : public ISource {
   uint32_t RegisterFileIndexCB(MP_FileIndexCB function, void* user) override;
   int HasFileIndex() override;
   bool IsClockSetBack() override;
+  bool MayHaveAnalysis(uint64_t begin, uint64_t end) override;
   bool HasNumbers() override;
   uint32_t GetNumberAt(uint32_t time, uint32_t* number) override;
   uint32_t GetTimeOf(uint32_t number, uint32_t* time) override;

@@ -12,7 +12,7 @@ KeyFrames CopyIndex(const FILEANA_KEYFRAME_NODE& first, uint32_t count) {
   for (const FILEANA_KEYFRAME_NODE* node = &first; node && keys.size() < count; node = node->next) {
     keys.push_back({node->file_position, static_cast<uint32_t>(node->time_stamp),
                     static_cast<uint32_t>(node->frame_number), node->length, node->reference, node->reference_distance,
-                    node->time ? *node->time : _MP_SYSTEM_TIME_{}});
+                    node->time ? *node->time : _MP_SYSTEM_TIME_{}, node->analysis_position});
   }
   return keys;
 }

@@ -19,6 +19,7 @@ struct KeyFrame {
   uint32_t reference = 0;
   uint32_t reference_distance = 0;  // bytes back to it
   _MP_SYSTEM_TIME_ time = {};
+  uint64_t analysis_position = UINT64_MAX;  // of the last analysis data before it; a stored index doesn't tell
 
   uint32_t Value(_MP_POS_TYPE_ type) const { return type == MP_POS_TIME ? time_stamp : frame_number; }
 };
