@@ -3,7 +3,7 @@
 # file and says what it found.
 here=$(dirname "$0")
 file=${1:-$here/examples/clip.mp4}
-file=$(realpath -e "$file") || exit 1
+file=$(realpath -e -- "$file") || exit 1
 cd "$here"
 . scripts/prepare.sh
 cmake --preset release -G Ninja >/dev/null

@@ -12,6 +12,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
@@ -105,7 +106,10 @@ class Window {
   bool Serve(int port, const Playback& playback) {
     if (playback.pictures && !sized_) {
       sized_ = true;
-      XResizeWindow(display_, window_, static_cast<unsigned>(playback.width), static_cast<unsigned>(playback.height));
+      const Screen* const screen = DefaultScreenOfDisplay(display_);
+      const double scale = std::min({1.0, 0.9 * screen->width / playback.width, 0.9 * screen->height / playback.height});
+      XResizeWindow(display_, window_, static_cast<unsigned>(playback.width * scale),
+                    static_cast<unsigned>(playback.height * scale));
     }
     XFlush(display_);
     pollfd connection{ConnectionNumber(display_), POLLIN, 0};
