@@ -51,6 +51,8 @@ uint32_t CISOSource::GetFileInfo() {
     // The length of a file is told with its pictures, also when it has none.
     if (!has_video_) description_.Video().end_time = DurationMs(*audio);
   }
+  // All is known. Hundreds of players come to the limit of open files.
+  file_.Close();
   return kFileOk;
 }
 

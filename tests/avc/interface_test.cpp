@@ -109,15 +109,16 @@ TEST(AvcFormat, TellsWhatTheSequenceSays) {
   Bytes sps;
   for (const auto nal : nal_units(stream.units[0]))
     if ((nal[0] & 31) == 7) sps.assign(nal.begin(), nal.end());
-  const auto refuse = [&](size_t at, uint8_t value) {
+  const auto answer_with = [&](size_t at, uint8_t value) {
     Bytes changed = sps;
     changed[at] = value;
     uint32_t words[16];
     _VEK_VIDEO_INFORMATION_STRU info = {0, 0, words};
     return static_cast<uint32_t>(AVC_InterpretSPS(changed.data(), static_cast<uint32_t>(changed.size()), &info));
   };
-  EXPECT_EQ(refuse(1, 118), kCodecUnsupported);  // a multiview profile
-  EXPECT_EQ(refuse(2, 1), 0u);                   // a reserved constraint
+  EXPECT_EQ(answer_with(1, 118), kCodecUnsupported);  // a multiview profile
+  EXPECT_EQ(answer_with(2, 0x0C), kCodecOk);          // constraint_set4 and 5, as graphics hardware marks its streams
+  EXPECT_EQ(answer_with(2, 1), 0u);                   // a reserved constraint
 }
 
 TEST(AvcFormat, BearsScalingListsThatRunAway) {

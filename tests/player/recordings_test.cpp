@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <filesystem>
 #include <future>
 #include <memory>
 #include <thread>
@@ -111,6 +113,23 @@ TEST(Recordings, AFilePlaysAfterAStreamThatWasRefused) {
   ASSERT_TRUE(Zelvo_Play(port, nullptr));
   ASSERT_TRUE(player.WaitForEnd());
   EXPECT_EQ(player.Checksums(), ExpectedPictures("large"));
+}
+
+// 500 players are to stay below the usual limit of 1,024 open files.
+TEST(Recordings, AMovieIsHeldOpenTwiceAtMost) {
+  constexpr char kMovie[] = TEST_DATA_DIR "/player/plain.mp4";
+  Player player;
+  player.Collect(1);
+  ASSERT_TRUE(player.OpenIndexed(kMovie));
+  ASSERT_TRUE(Zelvo_Play(player.Port(), nullptr));
+  ASSERT_TRUE(player.WaitForEnd());
+  const auto is_movie = [&](const auto& open) {
+    std::error_code closed;
+    return std::filesystem::equivalent(open.path(), kMovie, closed);
+  };
+  const auto held = std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"), is_movie);
+  EXPECT_GT(held, 0);
+  EXPECT_LE(held, 2);
 }
 
 TEST(Recordings, APipeIsNoFile) {
