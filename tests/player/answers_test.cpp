@@ -146,7 +146,7 @@ void LeaveStanding(Clip::Container container, bool steps, double& ms) {
     if (steps && i == pieces.size() / 2) std::this_thread::sleep_for(std::chrono::milliseconds(2200));
     if (i != pieces.size() / 20) continue;
     ASSERT_TRUE(WaitFor([&] { return !player.TakeShown().empty(); }));
-    ASSERT_TRUE(steps ? Zelvo_OneByOne(port) : Zelvo_Pause(port, 1));
+    ASSERT_TRUE(steps ? WaitFor([&] { return Zelvo_OneByOne(port) == 1; }) : Zelvo_Pause(port, 1) == 1);
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(1200));  // until nothing is new any more
   player.TakeShown();

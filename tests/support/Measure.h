@@ -63,8 +63,9 @@ class Disturbance {
 };
 
 // Whether what is measured, in ms, keeps below a limit. A busy machine spoils a measurement now and then, but not all
-// of them; where it is busy all the time, the limit grows as it slows down and stands still, and only gross faults can
-// be told. A measurement that leaves its value alone has seen too little.
+// of them. Where it is busy all the time, the limit grows as it stands still and slows down, if less than that, since
+// most of what is measured is no work; and the best measurement counts, by what the calmest allows. One that leaves its
+// value alone has seen too little.
 inline testing::AssertionResult KeepsBelow(double limit, const std::function<void(double& ms)>& measure) {
 #if ZELVO_ADDRESS_SANITIZER || ZELVO_THREAD_SANITIZER
   limit *= 2;
@@ -73,7 +74,8 @@ inline testing::AssertionResult KeepsBelow(double limit, const std::function<voi
   constexpr double kBusy = 2, kLongStall = 100;
   constexpr double kShortStall = 10;  // any machine has those
   constexpr double kStallCosts = 4;   // what comes behind it is late as well
-  bool is_excused = false;
+  double best = std::numeric_limits<double>::infinity(), allowed = best;
+  bool is_busy = true;
   std::ostringstream seen;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     double ms = std::numeric_limits<double>::infinity();
@@ -83,12 +85,14 @@ inline testing::AssertionResult KeepsBelow(double limit, const std::function<voi
     // What is wrong beside the time has been said.
     if (ms < limit || testing::Test::HasFailure()) return testing::AssertionSuccess();
     const double slowness = machine.Slowness(), stall = machine.LongestStall();
-    const bool is_busy = slowness > kBusy || stall > kLongStall;
     const double late = stall > kShortStall ? kStallCosts * stall : 0;
-    is_excused |= ms < limit * slowness * (is_busy ? 4 : 1) + late || (is_busy && std::isinf(ms));
+    best = std::min(best, ms);
+    allowed = std::min(allowed, limit * std::sqrt(slowness) + late);
+    is_busy &= slowness > kBusy || stall > kLongStall;
     seen << ms << " ms, not below " << limit << ", on a machine slowed " << slowness << " times that stood still for "
          << stall << " ms\n";
   }
+  const bool is_excused = best < allowed || (is_busy && std::isinf(best));
   if (!is_excused) return testing::AssertionFailure() << seen.str();
   std::cout << seen.str();
   return testing::AssertionSuccess();
