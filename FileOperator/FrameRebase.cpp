@@ -90,8 +90,11 @@ void FrameRebase::ModifyVekFrameInfo(PACKET_INFO_EX* piece) {
   const int64_t number = track.number.Take(group.number);
   const int64_t time = std::max<int64_t>(Time(track, group.time), 0);
   const uint32_t count = CountFrames(bytes, group.block_count);
-  track.number.next = number + count;
-  track.time.next = time + (is_video ? static_cast<int64_t>(count * (kUnits / RateOf(*piece))) : kAudioBlock * count);
+  // Other data alone belong to a frame that was counted.
+  if (count > 0) {
+    track.number.next = number + count;
+    track.time.next = time + (is_video ? static_cast<int64_t>(count * (kUnits / RateOf(*piece))) : kAudioBlock * count);
+  }
   zelvo::ByteWriter out(bytes);
   out.Seek(4);
   out.U32Le(static_cast<uint32_t>(number + 0x1000));

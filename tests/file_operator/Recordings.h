@@ -39,6 +39,15 @@ inline ByteString OwnPictureAndData(const writers::ElementaryFrame& picture, uin
        .device_time = writers::PackTime({2023, 1, 1, 0, 0, index})});
 }
 
+// In a group of their own.
+inline ByteString OwnPictureThenData(const writers::ElementaryFrame& picture, uint32_t index, Start start) {
+  return OwnPicture(picture, index, start)
+      .Add(writers::WriteOwnGroup({.number = start.number + index,
+                                   .time = uint32_t(start.time) + index * 64 / 25,
+                                   .type = 0x1003,
+                                   .blocks = {{0x2001, ByteString().Fill(0x77, 100)}}}));
+}
+
 inline ByteString Pack(const writers::ElementaryFrame& picture, uint32_t index, Start start, const ByteString& map) {
   const uint64_t pts = start.time + uint64_t{index} * 3600;
   ByteString out = writers::WritePack(pts, start.number + index);

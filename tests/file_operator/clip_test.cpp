@@ -24,6 +24,7 @@ std::vector<Format> Formats() {
                          kInPacks = RecorderPictureAndRecord<Records::kInPacksBehind>;
   return {{"own format", OwnPictureAndData, OwnHeader(), {500, 6400}, 60, 20},
           {"program stream", RecorderPicture, {}, {100, 900000}, 86400, 28800},
+          {"own format, data behind", OwnPictureThenData, OwnHeader(), {500, 6400}, 60, 20},
           {"records in front", kInFront, {}, {100, 900000}, 86400, 28800},
           {"records behind", kBehind, {}, {100, 900000}, 86400, 28800, 19},
           {"records in packs in front", kAhead, {}, {100, 900000}, 86400, 28800, 39},
@@ -181,20 +182,26 @@ TEST(Clips, GoOnBehindPicturesWithWrongTimes) {
   }
 }
 
-TEST(Clips, EndAlsoWhereOtherDataHaveTimesOfTheirOwn) {
+TEST(Clips, EndWithTheirPicturesWhateverTimesOtherDataHave) {
   constexpr uint32_t kLast = 21;  // picture behind the clip
-  const auto record = [](uint32_t end) {
-    ByteString out = OwnHeader();
-    for (uint32_t i = 0; i < end; ++i) {
-      out.Add(Record(OwnPicture, {500, 6400}, i, i + 1));
-      out.Add(writers::WriteOwnGroup({500 + i, 0, 0x1003, {{0x2001, ByteString(8)}}}));
-    }
-    return out;
-  };
-  const TemporaryFile source(record(24)), output((ByteString()));
-  const CLIP_INFO clip{0, 805};
-  EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &clip, output.Path()), 0u);
-  EXPECT_TRUE(WithoutHeader(output.Path()) == WithoutHeader(TemporaryFile(record(kLast)).Path()));
+  for (const bool is_ahead : {false, true}) {
+    // The last picture's data come by themselves: theirs is a time behind the clip.
+    const auto record = [=](uint32_t end, bool is_whole) {
+      ByteString out = OwnHeader();
+      for (uint32_t i = 0; i < end; ++i) {
+        out.Add(Record(OwnPicture, {500, 6400}, i, i + 1));
+        const uint32_t time = is_ahead ? 6464 + i * 64 / 25 : 0;
+        if (is_whole || i + 1 < end)
+          out.Add(writers::WriteOwnGroup({500 + i, time, 0x1003, {{0x2001, ByteString(8)}}}));
+      }
+      return out;
+    };
+    const TemporaryFile source(record(24, true)), output((ByteString()));
+    const CLIP_INFO clip{0, 805};
+    EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &clip, output.Path()), 0u);
+    EXPECT_TRUE(WithoutHeader(output.Path()) == WithoutHeader(TemporaryFile(record(kLast, !is_ahead)).Path()))
+        << is_ahead;
+  }
 }
 
 // Times of a file's pictures, ms since the first.

@@ -455,6 +455,26 @@ TEST(Cameras, AnAlarmBehindAStepBackIsNotToldAgain) {
   }
 }
 
+// Two rules alarm on a picture, and one on the next.
+TEST(Cameras, NoAlarmHidesAnother) {
+  Camera camera = {.video = Video("plain")};
+  camera.private_frames = [](uint32_t place) {
+    std::vector<Camera::PrivateFrame> frames;
+    for (const uint8_t rule : place == 26 ? ByteString{1, 2} : ByteString(place == 27, 3)) {
+      frames.push_back({3, 2, ByteString{0x60, 0x41, 0, rule}.Fill(0, 20)});
+    }
+    return frames;
+  };
+  Viewer viewer("plain", camera, kProgramFile);
+  ASSERT_TRUE(Zelvo_Play(viewer.Port(), nullptr));
+  EXPECT_EQ(viewer.Seek(26).alarms, Numbers{1});
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()));
+  EXPECT_EQ(viewer.Take().alarms, (Numbers{2, 3, kNone}));
+  Numbers alarms = viewer.PlayBackwards().alarms;
+  std::erase(alarms, kNone);
+  EXPECT_EQ(alarms, (Numbers{3, 1, 2}));
+}
+
 TEST(Cameras, ASeekTellsWhenItsPictureWasRecorded) {
   for (const Way way : {kProgramFile, kTransportFile}) {
     Viewer viewer("plain", {.format = way.format, .video = Video("plain")}, way);

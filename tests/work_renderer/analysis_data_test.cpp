@@ -146,6 +146,51 @@ TEST(AnalysisData, AnAlarmThatWaitsOutlivesTheClockOfItsCamera) {
   EXPECT_EQ(told, (std::vector<uint32_t>{1, 2, 0, 0, 0}));
 }
 
+TEST(AnalysisData, BackwardsNoAlarmIsLostWithItsPicture) {
+  VideoRenderer renderer;
+  Received received;
+  Listen(renderer, &received);
+  renderer.Input(104);
+  renderer.module->RenderData(0);
+  renderer.module->NotifyUseBacSample(1);
+  _INTEL_INFO info = {};
+  info.sections = ZELVO_HAS_EVENT;
+  for (const uint32_t picture : {100, 101, 102, 103, 104}) {
+    info.event.rule_id = static_cast<uint8_t>(picture);
+    renderer.InputAnalysis(info, picture * 40);  // the last one is known
+    if (picture < 104) renderer.Input(picture);
+  }
+  renderer.module->PushRemainData();
+  renderer.module->ThrowOneFrameData();
+  for (int i = 0; i < 3; ++i) renderer.module->RenderData(0);
+  std::vector<uint32_t> told;
+  for (const _INTEL_INFO& record : received.records) {
+    if (record.sections & ZELVO_HAS_EVENT) told.push_back(record.event.rule_id);
+  }
+  EXPECT_EQ(told, (std::vector<uint32_t>{102, 103, 101}));
+}
+
+TEST(AnalysisData, RulesThatAlarmAllTheTimeHideNoOther) {
+  constexpr uint32_t kFirst = 100, kPictures = 60, kOther = 110;
+  VideoRenderer renderer;
+  Received received;
+  Listen(renderer, &received);
+  for (uint32_t picture = kFirst; picture < kFirst + kPictures; ++picture) {
+    _INTEL_INFO info = {};
+    info.sections = ZELVO_HAS_EVENT;
+    for (uint8_t rule = picture == kOther ? 0 : 1; rule <= 40; ++rule) {
+      info.event.rule_id = rule;
+      renderer.InputAnalysis(info, picture * 40);
+    }
+    renderer.Input(picture);
+    renderer.module->RenderData(0);
+  }
+  const auto is_other = [](const _INTEL_INFO& record) {
+    return record.sections & ZELVO_HAS_EVENT && record.event.rule_id == 0;
+  };
+  EXPECT_EQ(std::ranges::count_if(received.records, is_other), 1);
+}
+
 TEST(AnalysisData, OfAPictureThatIsLeftOutTheNextOneHasWhatStillHolds) {
   const auto renderer = VideoRenderer::WithWindow();
   Received received;

@@ -300,7 +300,8 @@ class CVideoDisplay final : public IRenderer {
     bool is_due = false;  // waits for a picture whose record has room
   };
   std::deque<Event> events_;
-  std::optional<uint32_t> sought_;  // the time of the picture that was sought last
+  std::optional<uint32_t> sought_;  // the time of a picture that was sought and comes next
+  uint32_t last_shown_ = 0;
 
   // Those that came in frames of their own, ahead of their pictures.
   struct Watermark {
