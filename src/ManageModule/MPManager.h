@@ -363,6 +363,7 @@ class CMPManager {
     uint32_t source_buffer = 0x387000;
 
     Shared<uint32_t> last_result = MP_OK;
+    Shared<bool> has_read_all = false;
 
     Shared<int> speed = 1;            // 1 to 16, -2 to -16 for a half to a sixteenth
     Shared<float> play_speed = 1.0f;  // the same as a factor

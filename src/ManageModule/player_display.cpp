@@ -83,7 +83,7 @@ void CMPManager::DisplayTimerThread() try {
 uint32_t CMPManager::FramesToNext() {
   _MP_FRAME_INFO_ shown = {};
   uint32_t next = 0;
-  if (IsLive() || renderer_->GetCurrentFrameInfo(&shown, kChannelVideo) != MP_OK ||
+  if (IsLive() || state_.moved || renderer_->GetCurrentFrameInfo(&shown, kChannelVideo) != MP_OK ||
       renderer_->GetTimeStamp(next, kChannelVideo) != MP_OK) {
     return 1;
   }

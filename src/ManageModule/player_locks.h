@@ -48,7 +48,9 @@ class CMPManager::Still {
       }
     }
     player_.decoder_->StopFlag(kChannelVideo, 0);
-    if (IsHeld()) player_.state_.last_result = MP_OK;
+    if (!IsHeld()) return;
+    player_.state_.last_result = MP_OK;
+    player_.state_.has_read_all = false;
   }
   ~Still() {
     if (taken_ > 2) player_.sub_decode_lock_.unlock();

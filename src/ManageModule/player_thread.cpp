@@ -200,6 +200,7 @@ std::optional<uint32_t> CMPManager::ReadAndPush() {
   }
   // No picture follows the last analysis data to send it on its way.
   if (IsEnd(result)) decoder_->SendOut(kChannelPrivate);
+  state_.has_read_all = IsEnd(result);
   state_.last_result = result;
   return result;
 }
@@ -343,7 +344,7 @@ bool CMPManager::IsPlayEnd(uint32_t result) {
 }
 
 bool CMPManager::HasReadAll() {
-  return IsEnd(state_.last_result) && IsDecoderEmpty();
+  return state_.has_read_all && IsDecoderEmpty();
 }
 
 bool CMPManager::IsDecoderEmpty() {

@@ -13,6 +13,7 @@
 #include "common/MediaTypes.h"
 #include "tests/player/Camera.h"
 #include "tests/player/Recording.h"
+#include "tests/support/Measure.h"
 #include "tests/writers/Cipher.h"
 #include "tests/writers/OwnFormat.h"
 #include "tests/writers/PacketList.h"
@@ -473,6 +474,25 @@ TEST(Cameras, NoAlarmHidesAnother) {
   Numbers alarms = viewer.PlayBackwards().alarms;
   std::erase(alarms, kNone);
   EXPECT_EQ(alarms, (Numbers{3, 1, 2}));
+}
+
+// Records may follow their picture, and no other one comes to tell that they are complete.
+TEST(Cameras, TheStepToTheLastPictureIsQuick) {
+  const auto last = static_cast<unsigned>(ExpectedPictures("plain").size()) - 1;
+  EXPECT_TRUE(KeepsBelow(200, [=](double& ms) {
+    Camera camera = {.video = Video("plain")};
+    camera.private_frames = [](uint32_t) {
+      return std::vector<Camera::PrivateFrame>{{3, 2, ByteString{0x60, 0x41, 0, 9}.Fill(0, 20)}};
+    };
+    Viewer viewer("plain", camera, kProgramFile);
+    ASSERT_TRUE(Zelvo_Play(viewer.Port(), nullptr));
+    viewer.Seek(last - 3);
+    ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()) && Zelvo_OneByOne(viewer.Port()));
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()));
+    ms = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+    EXPECT_EQ(viewer.Take().pictures.back(), static_cast<int>(last));
+  }));
 }
 
 TEST(Cameras, ASeekTellsWhenItsPictureWasRecorded) {
