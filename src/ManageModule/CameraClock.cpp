@@ -8,6 +8,7 @@
 
 void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind) {
   constexpr int64_t kLeap = 500;
+  constexpr int64_t kFarLeap = 5000;
   constexpr int64_t kFastest = 10;  // times the speed
   const int64_t passed = std::max<int64_t>(arrived - std::exchange(last_arrival_, arrived), 0);
   if (!std::exchange(has_begun_, true)) {
@@ -17,7 +18,8 @@ void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_beh
     return delays_.Add(static_cast<double>(arrived) - due_, arrived);
   }
   const int64_t last_step = std::abs(std::exchange(last_step_, step));
-  const bool leaps = last_step > 0 && step - passed >= kLeap && step > 2 * last_step;
+  // Behind the first picture no step is known yet.
+  const bool leaps = step - passed >= (last_step > 0 ? kLeap : kFarLeap) && step > 2 * last_step;
   // A tenth is little enough to catch up unseen, and a hundredth not to be heard. Seconds are made up for at up to four
   // times the speed.
   const auto lasted =
@@ -30,7 +32,8 @@ void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_beh
   credit_ = std::min(credit_ + kFastest * passed, std::max(kLeap, 2 * step));
   const double early = due_ + delays_.Least(kLately) - stored_ - static_cast<double>(arrived);
   if (early > 0 && leaps) {
-    due_ -= early;  // its clock was set, or a recording goes on elsewhere
+    // Its clock was set. A recording has a gap, or goes on elsewhere: that is passed over.
+    due_ -= on_demand ? static_cast<double>(step - last_step) : early;
   } else if (early > 0 && !on_demand && stored_ < kLeap && early <= static_cast<double>(credit_)) {
     due_ -= early;
     credit_ -= static_cast<int64_t>(early);

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <thread>
 
 #include "ZR_CrossPlatformLib/Wakeup.h"
 #include "ZR_CrossPlatformLib/ZR_Thread.h"
@@ -15,6 +14,7 @@
 #include "src/ManageModule/DisplayClock.h"
 #include "src/ManageModule/FrameSearch.h"
 #include "src/ManageModule/LiveReserve.h"
+#include "src/ManageModule/StreamOrigin.h"
 
 class CDecoder;
 class CHandleMutex;
@@ -287,7 +287,6 @@ class CMPManager {
   uint32_t InputBeginning(const _MP_STREAM_DATA_& gathered, const _MP_STREAM_DATA_& rest);
   void SetSession(const _RTP_SESSION_IF_& session);
   uint32_t InputSession(const _MP_STREAM_DATA_& data);
-  void NoteInput(const uint8_t* data, uint32_t length, bool is_refused);
   void PaceLiveStream(const uint8_t* data, uint32_t length);
   void SourceDataInterval(int64_t stamp, uint32_t stamps_per_ms);
 
@@ -382,17 +381,12 @@ class CMPManager {
     Shared<ClockStart> clock_start = ClockStart::kNextPicture;
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
     LiveReserve reserve;
-    Shared<int64_t> waits_until = 0;   // ms; so long a pause may wait for the first picture
-    Shared<int64_t> last_input = 0;    // ms; when data was taken
-    Shared<size_t> refused = 0;        // tells the piece that had no room
-    Shared<int64_t> last_refusal = 0;  // when that was pushed again
-    Shared<int64_t> last_demand = 0;   // when more was asked for
-    Shared<std::thread::id> pushed_by;
-    Shared<uint32_t> last_waiting = 0;  // bytes, when that thread asked; 0: it has pushed since
-    Shared<bool> on_demand = false;     // a live stream is pushed when there is room for it, as a recording is
-    Shared<int64_t> last_look = 0;      // when a live picture was judged
-    Shared<bool> is_flooded = false;    // more of a live stream came than can wait for a view that stands still
-    Shared<int64_t> shown_from = 0;     // ms; what came of a live stream before is only for newer pictures to refer to
+    Shared<int64_t> waits_until = 0;  // ms; so long a pause may wait for the first picture
+    StreamOrigin origin;
+    Shared<int64_t> last_input = 0;   // ms; when data was taken
+    Shared<int64_t> last_look = 0;    // when a live picture was judged
+    Shared<bool> is_flooded = false;  // more of a live stream came than can wait for a view that stands still
+    Shared<int64_t> shown_from = 0;   // ms; what came of a live stream before is only for newer pictures to refer to
 
     Shared<bool> is_ahead = false;  // steps back have shown what was kept: the pipeline is still further on
 

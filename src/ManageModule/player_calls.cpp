@@ -29,7 +29,7 @@ uint32_t CMPManager::SetRefValue(const uint8_t* data, int length) {
   return Ask(source_, &CSource::SetRefValue, data, length, kChannelVideo);
 }
 uint32_t CMPManager::ResetSourceBufFlag(int channel) {
-  state_.last_demand = ZR_GetTickCount();
+  state_.origin.WantsCall();
   return Ask(source_, &CSource::ResetSourceBufFlag, channel);
 }
 uint32_t CMPManager::ReturnVsubSurfaceFlag(uint32_t flag) {

@@ -152,7 +152,7 @@ DisplayClock::Mode CMPManager::DisplayMode() {
           .reverse = state_.status == MP_STATUS_REVERSE,
           .speed = state_.play_speed,
           .reserve = live ? state_.reserve.Ms(ReorderDelay()) : 0,
-          .on_demand = live && state_.on_demand};
+          .on_demand = live && state_.origin.IsRecording()};
 }
 
 void CMPManager::VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool with_sound, uint64_t seen) {

@@ -1,8 +1,7 @@
 #include <algorithm>
 #include <cstring>
-#include <functional>
 #include <span>
-#include <string_view>
+#include <thread>
 
 #include "ZelvoFile.h"
 #include "common/BitReader.h"
@@ -98,8 +97,14 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   if (at_end_ && IsFileLike()) GoOnBehindEnd();
   const uint32_t result = source_->InputData(data, to);
   const bool is_full = result == MP_E_NO_ROOM;
-  NoteInput(data->data, data->length, is_full);
-  if (StandsStill() && !state_.on_demand && (is_full || source_->IsHalfFull())) {
+  const int64_t now = ZR_GetTickCount();
+  if (!is_full) state_.last_input = now;
+  state_.origin.Pushed({.data = {data->data, data->length},
+                        .by = std::this_thread::get_id(),
+                        .is_refused = is_full,
+                        .is_playing = state_.status == MP_STATUS_PLAY},
+                       now);
+  if (StandsStill() && !state_.origin.IsRecording() && (is_full || source_->IsHalfFull())) {
     state_.is_flooded = true;
     state_.last_look = 0;  // what waits is outdated
     decoder_->WakeVideo();
@@ -108,27 +113,6 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   // The reading thread rests once everything was played, and while a pause waits for the first data.
   if (at_end_ || AwaitsFirstPicture()) wakeup_.Notify();
   return result;
-}
-
-// What is refused of a recording is pushed again, also in part or with what follows; a camera goes on with newer data.
-// Where an application pushes that again, too, the buffer soon runs empty.
-void CMPManager::NoteInput(const uint8_t* data, uint32_t length, bool is_refused) {
-  constexpr int64_t kUntilNext = 5000;  // ms
-  constexpr int64_t kUntilEmpty = 1000;
-  constexpr uint32_t kBeginning = 1000;  // bytes
-  const int64_t now = ZR_GetTickCount();
-  state_.pushed_by = std::this_thread::get_id();
-  state_.last_waiting = 0;
-  if (is_refused || state_.refused != 0) {
-    const size_t piece =
-        std::hash<std::string_view>()({reinterpret_cast<const char*>(data), std::min(length, kBeginning)});
-    if (piece == state_.refused) state_.last_refusal = now;
-    state_.refused = is_refused ? piece : 0;
-  }
-  if (!is_refused) state_.last_input = now;
-  if (state_.status != MP_STATUS_PLAY) return;
-  const int64_t until_next = source_->IsHalfFull() ? kUntilNext : kUntilEmpty;
-  state_.on_demand = now - state_.last_refusal < until_next || now - state_.last_demand < kUntilNext;
 }
 
 // The text that describes the session comes before the first packet.

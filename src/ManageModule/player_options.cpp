@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <thread>
 
 #include "src/ManageModule/FrameDoubler.h"
 #include "src/ManageModule/Renderer.h"
@@ -64,10 +65,8 @@ uint32_t CMPManager::GetBufferValue(_MP_BUFFER_ kind, uint32_t* value, int chann
   if (state_.status == MP_STATUS_CLOSED || state_.status == MP_STATUS_STOP) return MP_E_ORDER;
   if (state_.is_file) return MP_E_NOT_SUPPORTED;
   if (const uint32_t result = source_->GetBufferValue(kind, value, static_cast<uint32_t>(channel))) return result;
-  // Who asks until less waits, and only then pushes more, has a recording.
-  if (kind == MP_BUFFER_SOURCE_WAITING && state_.status == MP_STATUS_PLAY &&
-      state_.pushed_by == std::this_thread::get_id() && *value < state_.last_waiting.Exchange(*value) && *value > 0) {
-    state_.last_demand = ZR_GetTickCount();
+  if (kind == MP_BUFFER_SOURCE_WAITING && state_.status == MP_STATUS_PLAY) {
+    state_.origin.Asked(*value, ZR_GetTickCount() - source_->GetArrival(), std::this_thread::get_id());
   }
   if (kind == MP_BUFFER_SOURCE_WAITING && *value == 0 && state_.end_of_input && IsDecoderEmpty()) {
     uint32_t pictures = 0;

@@ -100,7 +100,7 @@ uint32_t CMPManager::Start() {
   state_.last_result = MP_OK;
   state_.clock_start = ClockStart::kNextPicture;
   state_.waits_until = ZR_GetTickCount() + kSlowestStart;
-  state_.is_flooded = state_.on_demand = false;
+  state_.is_flooded = false;
   LeaveEnd();
   SetStatus(MP_STATUS_PLAY);
   uint32_t result = CreateTimer();
@@ -125,7 +125,7 @@ void CMPManager::GoOn() {
   state_.is_flooded = false;
   if (state_.last_result == MP_E_NEED_MORE_DATA) state_.last_result = MP_OK;  // that was before the pause
   if (!IsLive()) return;
-  if (state_.on_demand || state_.last_input - state_.last_look < kRetry) {
+  if (state_.origin.IsRecording() || state_.last_input - state_.last_look < kRetry) {
     RestartClock(ClockStart::kWaitingPicture);
   } else {
     state_.shown_from = state_.last_input - kNew;

@@ -343,6 +343,15 @@ TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
        .interval = 1000,
        .step = 1000,
        .push = Push::kUntilFull},
+      {.name = "a recording with gaps",
+       .length = 5 * kMinute,
+       .push = Push::kUntilFull,
+       .mishap = Mishap{.leap = kMinute}},
+      {.name = "the same, whenever the player calls",
+       .length = 5 * kMinute,
+       .push = Push::kWhenCalled,
+       .mishap = Mishap{.leap = kMinute},
+       .found = 0},
       {.name = "a recording, at once", .length = 5 * kMinute, .push = Push::kAtOnce},
       {.name = "the same, by a player that begins slowly",
        .length = 10000,
@@ -389,6 +398,14 @@ TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
     EXPECT_LT(view.uneven, 0.05 * view.shown);
     EXPECT_EQ(view.refused, 0);
   }
+}
+
+// Of a view that was paused one old picture may still wait.
+TEST(LiveClock, GoesOnWithTheNewestBehindAnOldPicture) {
+  DisplayClock clock;
+  const DisplayClock::Mode mode = {.live = true, .reserve = 300};
+  clock.JudgePicture({.time = 1000, .arrived = 0, .waiting = 2}, mode, 300);
+  EXPECT_LT(clock.JudgePicture({.time = 25000, .arrived = 200, .waiting = 1}, mode, 300).wait, 500);
 }
 
 TEST(LiveClock, PlaysSoundWithoutPicturesInTimeForHours) {

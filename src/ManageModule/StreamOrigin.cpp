@@ -1,0 +1,39 @@
+#include "src/ManageModule/StreamOrigin.h"
+
+#include <algorithm>
+#include <functional>
+#include <string_view>
+#include <utility>
+
+namespace {
+
+// Null packets, which fill up transport streams, are all alike.
+bool IsStuffing(std::span<const uint8_t> piece) {
+  return piece.size() > 2 && piece[0] == 0x47 && (piece[1] & 0x1F) == 0x1F && piece[2] == 0xFF;
+}
+
+}  // namespace
+
+void StreamOrigin::Pushed(const Push& push, int64_t now) {
+  constexpr int64_t kRetries = 1000;   // ms; some push a camera's data again, too, but soon there is room for that
+  constexpr int64_t kDelivery = 5000;  // ms that it may take to push what was held back
+  constexpr size_t kBeginning = 1000;  // bytes that tell a piece
+  pushed_by_ = push.by;
+  waiting_ = 0;
+  if (std::exchange(is_due_, false)) last_due_ = now;
+  if (push.is_refused || refused_ != 0) {
+    const auto* const bytes = reinterpret_cast<const char*>(push.data.data());
+    const size_t piece = std::hash<std::string_view>()({bytes, std::min(push.data.size(), kBeginning)});
+    if (piece == refused_ && !IsStuffing(push.data)) last_retry_ = now;
+    refused_ = push.is_refused ? piece : 0;
+  }
+  if (push.is_playing) is_recording_ = now - last_retry_ < kRetries || now - last_due_ < kDelivery;
+}
+
+// Other threads ask for a display, and a camera's data may come just then. Of that little waits, and not for long.
+void StreamOrigin::Asked(uint32_t waiting, int64_t late, std::thread::id by) {
+  constexpr int64_t kLate = 500;  // ms
+  if (by != pushed_by_) return;
+  is_due_ = waiting > 0 && late > kLate && (is_due_ || waiting < waiting_);
+  waiting_ = waiting;
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <thread>
+
+#include "common/Shared.h"
+
+// Tells by how a live stream is pushed whether a recording comes or what a camera sends. A recording waits for room: it
+// is pushed again where it was refused, also in part or with what follows, or held back until less is left. A camera
+// doesn't wait: newer data follows what was refused.
+//
+// It is told the time, in ms. The application's calls come one at a time; any thread may ask for the answer.
+class StreamOrigin {
+ public:
+  struct Push {
+    std::span<const uint8_t> data;
+    std::thread::id by;
+    bool is_refused;
+    bool is_playing;  // else the answer stays: a view that stands still refuses a camera, too
+  };
+  void Pushed(const Push& push, int64_t now);
+  // How much waits in the buffer, in bytes, and by how many ms that is read later than it came.
+  void Asked(uint32_t waiting, int64_t late, std::thread::id by);
+  // The application wants to be called when little is left.
+  void WantsCall() { is_due_ = true; }
+
+  bool IsRecording() const { return is_recording_; }
+
+ private:
+  static constexpr int64_t kNever = INT64_MIN / 2;
+
+  Shared<bool> is_recording_ = false;
+  size_t refused_ = 0;  // tells the last piece, when that had no room
+  int64_t last_retry_ = kNever;
+  bool is_due_ = false;  // what comes next was held back
+  int64_t last_due_ = kNever;
+  std::thread::id pushed_by_;
+  uint32_t waiting_ = 0;  // when that thread asked last; 0: it has pushed since
+};
