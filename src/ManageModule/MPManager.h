@@ -378,10 +378,10 @@ class CMPManager {
     Shared<uint32_t> decode_engine = 0;
     long display_type = 1;
 
+    Shared<bool> waited_in_vain = false;  // a pause, for the first picture
     Shared<ClockStart> clock_start = ClockStart::kNextPicture;
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
     LiveReserve reserve;
-    Shared<int64_t> waits_until = 0;  // ms; so long a pause may wait for the first picture
     StreamOrigin origin;
     Shared<int64_t> last_input = 0;   // ms; when data was taken
     Shared<int64_t> last_look = 0;    // when a live picture was judged

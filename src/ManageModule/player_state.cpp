@@ -1,14 +1,7 @@
-#include <algorithm>
-
 #include "src/ManageModule/Renderer.h"
 #include "src/ManageModule/Source.h"
 #include "src/ManageModule/Splitter.h"
 #include "src/ManageModule/player_locks.h"
-
-namespace {
-// ms; the first data may come from afar.
-constexpr int kSlowestStart = 5000;
-}  // namespace
 
 bool CMPManager::IsShowing() const {
   const MP_STATUS status = state_.status;
@@ -99,7 +92,7 @@ uint32_t CMPManager::Start() {
   decoder_->StopFlag(kChannelSubVideo, 0);
   state_.last_result = MP_OK;
   state_.clock_start = ClockStart::kNextPicture;
-  state_.waits_until = ZR_GetTickCount() + kSlowestStart;
+  state_.waited_in_vain = false;
   state_.is_flooded = false;
   LeaveEnd();
   SetStatus(MP_STATUS_PLAY);
@@ -140,15 +133,11 @@ uint32_t CMPManager::Pause() {
   previous_status_ = status;
   MuteIfOn(true);
   SetStatus(MP_STATUS_PAUSE);
-  // A step or a snapshot may follow at once. What a pause has waited for in vain may never come: not all can be
-  // decoded.
+  // A step or a snapshot may follow at once. But not all can be decoded, and then one pause waits in vain, not each.
   constexpr int kPatience = 1000;  // ms
-  const int64_t end = std::min<int64_t>(ZR_GetTickCount() + kPatience, state_.waits_until);
-  while (state_.is_file && !InCallback() && AwaitsFirstPicture()) {
-    if (ZR_GetTickCount() >= end) {
-      state_.waits_until = 0;
-      break;
-    }
+  const int64_t start = ZR_GetTickCount();
+  while (state_.is_file && !state_.waited_in_vain && !InCallback() && AwaitsFirstPicture()) {
+    state_.waited_in_vain = ZR_GetTickCount() - start >= kPatience;
     wakeup_.Sleep(2, wakeup_.Changes());
   }
   // What is on its way to the screen arrives first, unless its callback waits for whoever pauses.

@@ -66,6 +66,7 @@ void FrameRing::Drop() {
 void FrameRing::Reset(uint32_t length) {
   CMPLock lock(mutex_);
   submitted_ = completed_ = released_ = given_up_ = 0;
+  if (length < length_) ReleaseBuffers();  // a search has needed more than play does
   length_ = length;
   ++generation_;
 }

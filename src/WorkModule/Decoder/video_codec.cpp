@@ -38,7 +38,6 @@ uint32_t CZRVDecoder::PrepareEngine(std::span<const uint8_t> frame) {
 uint32_t CZRVDecoder::InitCodec() {
   EndCodec();
   const Size& size = stream_.coded;
-  if (!state_.pulled) LeaveWidestSearch();
   state_.threads = GetDecThreadNum();
   const _ZR_VDEC_INIT_INFO_STR_ init = {size.width, size.height, stream_.record.interlaced, 0};
   const int32_t result = size.Samples() > kLargestPicture

@@ -38,7 +38,10 @@ uint32_t CZRVDecoder::TakeFrame(uint8_t* data, uint32_t length, VIDEO_DEC_PARA* 
   state_.pulled = false;
   if (const uint32_t frames = state_.until_searched; frames > 0) {
     state_.until_searched = frames - 1;
-    if (frames == 1) ring_.ReleaseSpares();
+    if (frames == 1) {
+      ring_.ReleaseSpares();
+      LeaveWidestSearch();
+    }
   }
   if (state_.need_key && record->frame.smart_frame_type == kSmartReferenceP) DecodeKeyAgain();
   if (!WaitForRoom()) return MP_E_DECODE;
