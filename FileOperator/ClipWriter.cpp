@@ -28,35 +28,31 @@ uint32_t ClipWriter::Copy(IFileOpSource& source, const FILE_NODE& part, FrameReb
   demux->MoveTo(part.position, part.time);
 
   // From the first picture that is shown behind the end on: B pictures that follow it may be shown in front of the end.
-  // Then the clip goes on up to that picture.
-  constexpr size_t kLargestTail = 32 << 20, kMostWithWrongTimes = 4 << 20;
+  // Then the clip goes on up to that picture. One that leaps ahead may have a wrong time: the clip goes on behind it.
+  constexpr size_t kLargestTail = 32 << 20, kLargestLeap = 4 << 20;
   std::vector<uint8_t> tail;
-  int64_t tail_time = 0;  // of its first picture; 0: none, for what is behind has a later one
+  int64_t tail_time = 0;                             // 0: none, for what is behind has a later one
   auto last_time = static_cast<int64_t>(part.time);  // in the clip
   FrameRebase before_tail;
-  bool needs_tail = false;
-  while (!has_failed_ && tail.size() < kLargestTail && demux->GetPiece(&piece)) {
+  bool leaps = false, needs_tail = false;
+  while (!has_failed_ && tail.size() < (leaps ? kLargestLeap : kLargestTail) && demux->GetPiece(&piece)) {
+    const int64_t time = static_cast<int32_t>(piece.time_stamp - first_time);
+    const bool is_behind = time > 0 && static_cast<uint64_t>(time) > part.end;
     bool waits = !tail.empty();
-    if (piece.type != kPacketAudio) {
-      const int64_t time = static_cast<int32_t>(piece.time_stamp - first_time);
-      // Behind a gap, or with a wrong time: then the clip goes on where it was.
-      const bool leaps = tail_time && tail_time > last_time + kMostReordered;
-      if (leaps && tail.size() > kMostWithWrongTimes) break;
-      // Other data may have times of their own.
-      const bool is_picture = piece.type != kPacketOther;
+    if (piece.type == kPacketOther) {
+      waits |= is_behind && (!needs_tail || time > tail_time);
+    } else if (piece.type != kPacketAudio) {
       // A clock that is set back is no B picture's.
-      const bool is_past = tail_time && !leaps && (time > tail_time || time < tail_time - kMostReordered);
-      if (is_past && is_picture) break;
-      const bool is_behind = time > 0 && static_cast<uint64_t>(time) > part.end;
-      const bool belongs = !is_behind && !is_past && (!leaps || (is_picture && time >= last_time - kMostReordered));
-      if (belongs) {
-        if (is_picture) last_time = time;
-        needs_tail = tail_time && time >= tail_time - kMostReordered;
-        if (!needs_tail) tail_time = 0;
-      } else if (is_behind && is_picture && !tail_time) {
+      if (tail_time && ((time > tail_time && !leaps) || time < last_time - kMostReordered)) break;
+      if (!is_behind) {
+        last_time = time;
+        if (std::exchange(leaps, false)) tail_time = 0;
+        needs_tail = tail_time != 0;
+      } else if (!tail_time) {
         tail_time = time;
+        leaps = time > last_time + kMostReordered;
       }
-      waits = is_past || (!belongs && !needs_tail);
+      waits = is_behind && !needs_tail;
     }
     if (waits && tail.empty() && rebase) before_tail = *rebase;
     if (rebase) rebase->ModifyFrameInfo(source.Info().system_format, &piece);

@@ -182,6 +182,22 @@ TEST(Clips, GoOnBehindPicturesWithWrongTimes) {
   }
 }
 
+// Every picture lies as far behind the one before as one with a wrong time.
+TEST(Clips, OfAPictureEveryFiveSecondsEndWhereTheClockIsSetBack) {
+  constexpr uint32_t kLast = 11, kSetBack = 16;
+  ByteString pictures;
+  size_t size = 0;
+  for (uint32_t i = 0; i < 24; ++i) {
+    const uint32_t second = 5 * i - (i < kSetBack ? 0 : 40);
+    if (i == kLast) size = pictures.size();
+    pictures.Add(Record(RecorderPicture, {100, 900000 + second * 90000ull - i * 3600}, i, i + 1));
+  }
+  const TemporaryFile source(pictures), output((ByteString()));
+  const CLIP_INFO clip{0, 52000};
+  EXPECT_EQ(FILEOP_GetClip(Operator(), source.Path(), &clip, output.Path()), 0u);
+  EXPECT_TRUE(WithoutHeader(output.Path()) == ByteString(pictures.begin(), pictures.begin() + long(size)));
+}
+
 TEST(Clips, EndWithTheirPicturesWhateverTimesOtherDataHave) {
   constexpr uint32_t kLast = 21;  // picture behind the clip
   for (const bool is_ahead : {false, true}) {

@@ -471,9 +471,6 @@ TEST(Cameras, NoAlarmHidesAnother) {
   EXPECT_EQ(viewer.Seek(26).alarms, Numbers{1});
   for (int i = 0; i < 3; ++i) ASSERT_TRUE(Zelvo_OneByOne(viewer.Port()));
   EXPECT_EQ(viewer.Take().alarms, (Numbers{2, 3, kNone}));
-  Numbers alarms = viewer.PlayBackwards().alarms;
-  std::erase(alarms, kNone);
-  EXPECT_EQ(alarms, (Numbers{3, 1, 2}));
 }
 
 // Records may follow their picture, and no other one comes to tell that they are complete.

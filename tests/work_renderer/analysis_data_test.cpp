@@ -146,28 +146,27 @@ TEST(AnalysisData, AnAlarmThatWaitsOutlivesTheClockOfItsCamera) {
   EXPECT_EQ(told, (std::vector<uint32_t>{1, 2, 0, 0, 0}));
 }
 
-TEST(AnalysisData, BackwardsNoAlarmIsLostWithItsPicture) {
+// The record of the picture in front of the group comes with that, too.
+TEST(AnalysisData, BackwardsAnAlarmComesWithItsPictureOrTheNextOne) {
   VideoRenderer renderer;
   Received received;
   Listen(renderer, &received);
-  renderer.Input(104);
-  renderer.module->RenderData(0);
   renderer.module->NotifyUseBacSample(1);
   _INTEL_INFO info = {};
   info.sections = ZELVO_HAS_EVENT;
-  for (const uint32_t picture : {100, 101, 102, 103, 104}) {
+  for (const uint32_t picture : {97, 100, 101, 102, 103}) {
     info.event.rule_id = static_cast<uint8_t>(picture);
-    renderer.InputAnalysis(info, picture * 40);  // the last one is known
-    if (picture < 104) renderer.Input(picture);
+    if (picture % 2 == 1) renderer.InputAnalysis(info, picture * 40);
+    if (picture >= 100) renderer.Input(picture);
   }
   renderer.module->PushRemainData();
   renderer.module->ThrowOneFrameData();
   for (int i = 0; i < 3; ++i) renderer.module->RenderData(0);
   std::vector<uint32_t> told;
   for (const _INTEL_INFO& record : received.records) {
-    if (record.sections & ZELVO_HAS_EVENT) told.push_back(record.event.rule_id);
+    told.push_back(record.sections & ZELVO_HAS_EVENT ? record.event.rule_id : 0);
   }
-  EXPECT_EQ(told, (std::vector<uint32_t>{102, 103, 101}));
+  EXPECT_EQ(told, (std::vector<uint32_t>{103, 101, 0}));
 }
 
 TEST(AnalysisData, RulesThatAlarmAllTheTimeHideNoOther) {

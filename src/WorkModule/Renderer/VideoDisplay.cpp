@@ -135,7 +135,6 @@ uint32_t CVideoDisplay::ResetModual() {
     }
     events_.clear();
     sought_.reset();
-    last_shown_ = 0;
     watermarks_.clear();
     watermark_ = {};
     frame_rate_ = {};

@@ -301,7 +301,6 @@ class CVideoDisplay final : public IRenderer {
   };
   std::deque<Event> events_;
   std::optional<uint32_t> sought_;  // the time of a picture that was sought and comes next
-  uint32_t last_shown_ = 0;
 
   // Those that came in frames of their own, ahead of their pictures.
   struct Watermark {

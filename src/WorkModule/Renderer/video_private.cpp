@@ -39,7 +39,6 @@ constexpr Section kSections[] = {
 
 // They hold until others come.
 constexpr uint32_t kLasting = ZELVO_HAS_RULES | ZELVO_HAS_LANE_RULES | ZELVO_HAS_LANE_STATISTICS;
-constexpr size_t kMostEvents = 256;
 
 // Records come from the decoder or, by way of the player, from anywhere in memory.
 uint32_t SectionsOf(const uint8_t* record) {
@@ -151,15 +150,9 @@ uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp
   CDataCtrl& records = *queues_[kPrivate];
 
   if (SectionsOf(data) & ZELVO_HAS_EVENT) {
-    Event raised = {time_stamp, {}};
-    ZR_MemoryCopy(&raised.event, data + offsetof(_INTEL_INFO, event), sizeof(IntelEvent));
-    if (events_.size() == kMostEvents) {
-      // Of rules that alarm on every picture, not of another one.
-      const auto same =
-          std::ranges::find(events_, raised.event.rule_id, [](const Event& e) { return e.event.rule_id; });
-      events_.erase(same == events_.end() ? events_.begin() : same);
-    }
-    events_.push_back(raised);
+    constexpr size_t kMostEvents = 4096;  // a camera's 64 rules may alarm on every picture
+    if (events_.size() == kMostEvents) events_.pop_front();
+    ZR_MemoryCopy(&events_.emplace_back(time_stamp).event, data + offsetof(_INTEL_INFO, event), sizeof(IntelEvent));
   }
   if (ClearsRules(data)) ForgetRules();
   if (DATA_NODE* const picture = FindPicture(time_stamp)) {
@@ -215,12 +208,13 @@ uint32_t CVideoDisplay::AttachPrivateData(DATA_NODE& picture, uint32_t most_late
   return MP_OK;
 }
 
-// Of a picture that is left out. A camera may send rules once; alarms find the next picture by themselves.
+// Of a picture that is left out. A camera may send rules once; alarms find the next picture by themselves, but for
+// reverse play.
 void CVideoDisplay::PassOnAnalysis(const uint8_t* record) {
   DATA_NODE* const next = queues_[kMain]->GetDataNode();
-  if (!next || reverse_.on) return;
+  if (!next) return;
   const uint32_t own = next->extra_length ? SectionsOf(next->extra) : 0;
-  AddPrivateData(*next, record, kLasting & ~own);
+  AddPrivateData(*next, record, (reverse_.on ? ZELVO_HAS_EVENT : kLasting) & ~own);
 }
 
 void CVideoDisplay::ForgetRules() {
@@ -264,36 +258,24 @@ void CVideoDisplay::TellDisplays(const uint8_t* data, uint32_t length, uint32_t 
   }
 }
 
-// The picture of an event may have been left out, for however long: the next one shows the alarm instead, and tells the
-// application. A record has room for one event, those of other rules come with the pictures behind it.
+// In play the picture of an event may have been left out, for however long: the next one shows the alarm instead, and
+// tells the application. A record has room for one event, those of other rules come with the pictures behind it.
 // Behind a seek, and backwards, an alarm lasts as long as it does in play.
 void CVideoDisplay::RaiseAlarms(DATA_NODE& picture) {
   CMPLock lock(main_mutex_);
   const RENDER_PARA& frame = picture.frame;
   const int64_t near = MsPerFrame(frame.frame_rate) / 2;
   const bool is_sought = std::exchange(sought_, std::nullopt) == frame.time_stamp;
-  const bool keeps_time = reverse_.on || is_sought;
-  // Backwards the group of the picture that was on screen is read again, with what lies behind that.
-  if (reverse_.on && !is_sought && IsEarlier(frame.time_stamp, last_shown_)) {
-    std::erase_if(events_, [&](const Event& e) { return !e.is_due && Since(last_shown_, e.time_stamp) >= -near; });
-  }
-  last_shown_ = frame.time_stamp;
+  if (!reverse_.on && picture.extra_length > 0) RecordOf(picture)->sections &= ~ZELVO_HAS_EVENT;
   std::optional<uint8_t> told;
-  for (Event& raised : events_) {
-    const int64_t age = Since(raised.time_stamp, frame.time_stamp);
-    if (raised.is_due && !is_sought && !told) told = raised.event.rule_id;
-    // Should the camera's clock begin anew, what waits still comes next.
-    raised.is_due |= reverse_.on ? age <= near : age >= -near;
-    const uint32_t time = keeps_time && age > 0 ? raised.time_stamp : frame.time_stamp;
-    for (const Window& window : windows_) {
-      if (window.display && (keeps_time ? age >= -near : raised.is_due)) window.display->RaiseAlarm(raised.event, time);
-    }
-  }
-  // Where there were too many events, some are only in the records of their pictures.
-  if (events_.size() < kMostEvents && picture.extra_length > 0) RecordOf(picture)->sections &= ~ZELVO_HAS_EVENT;
   std::erase_if(events_, [&](const Event& raised) {
-    if (!raised.is_due) return false;
-    if (is_sought && std::abs(Since(raised.time_stamp, frame.time_stamp)) > near) return true;
+    const int64_t age = Since(raised.time_stamp, frame.time_stamp);
+    if (age < -near && !raised.is_due) return false;
+    const uint32_t time = (reverse_.on || is_sought) && age > 0 ? raised.time_stamp : frame.time_stamp;
+    for (const Window& window : windows_) {
+      if (window.display) window.display->RaiseAlarm(raised.event, time);
+    }
+    if (reverse_.on || (is_sought && age > near)) return true;
     if (told.value_or(raised.event.rule_id) != raised.event.rule_id) return false;
     _INTEL_INFO* const record = RecordOf(picture);
     if (!record) return false;
@@ -302,6 +284,8 @@ void CVideoDisplay::RaiseAlarms(DATA_NODE& picture) {
     told = raised.event.rule_id;
     return true;
   });
+  // Should the camera's clock begin anew, they still come next.
+  for (Event& raised : events_) raised.is_due |= Since(raised.time_stamp, frame.time_stamp) >= -near;
 }
 
 uint32_t CVideoDisplay::RenderPrivateData(uint32_t kind, int on) {
