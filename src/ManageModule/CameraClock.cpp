@@ -6,7 +6,7 @@
 #include <ranges>
 #include <utility>
 
-void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind) {
+int64_t CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind) {
   constexpr int64_t kLeap = 500;
   constexpr int64_t kFarLeap = 5000;
   constexpr int64_t kFastest = 10;  // times the speed
@@ -15,11 +15,13 @@ void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_beh
     due_ = static_cast<double>(arrived) - delays_.Least(kLately);
     stored_ = 0;
     credit_ = last_step_ = 0;
-    return delays_.Add(static_cast<double>(arrived) - due_, arrived);
+    delays_.Add(static_cast<double>(arrived) - due_, arrived);
+    return step;
   }
   const int64_t last_step = std::abs(std::exchange(last_step_, step));
-  // Behind the first picture no step is known yet.
-  const bool leaps = step - passed >= (last_step > 0 ? kLeap : kFarLeap) && step > 2 * last_step;
+  // A recording may have rests.
+  const bool leaps = step - passed >= (on_demand ? kFarLeap : kLeap) && step > 2 * last_step;
+  if (on_demand && leaps) step = last_step;  // it has a gap, or goes on elsewhere: that is passed over
   // A tenth is little enough to catch up unseen, and a hundredth not to be heard. Seconds are made up for at up to four
   // times the speed.
   const auto lasted =
@@ -32,8 +34,7 @@ void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_beh
   credit_ = std::min(credit_ + kFastest * passed, std::max(kLeap, 2 * step));
   const double early = due_ + delays_.Least(kLately) - stored_ - static_cast<double>(arrived);
   if (early > 0 && leaps) {
-    // Its clock was set. A recording has a gap, or goes on elsewhere: that is passed over.
-    due_ -= on_demand ? static_cast<double>(step - last_step) : early;
+    due_ -= early;  // its clock was set
   } else if (early > 0 && !on_demand && stored_ < kLeap && early <= static_cast<double>(credit_)) {
     due_ -= early;
     credit_ -= static_cast<int64_t>(early);
@@ -41,6 +42,7 @@ void CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_beh
     stored_ += early;
   }
   delays_.Add(static_cast<double>(arrived) + stored_ - due_, arrived);
+  return step;
 }
 
 void CameraClock::Delays::Add(double ms, int64_t arrived) {

@@ -17,8 +17,8 @@ class CameraClock {
   void Restart() { has_begun_ = false; }
   bool HasBegun() const { return has_begun_; }
   // step: since the picture before, by their stamps. on_demand: they are pushed when there is room for them, as those
-  // of a recording are. is_behind: newer ones have kept coming since.
-  void Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind);
+  // of a recording are. is_behind: newer ones have kept coming since. Returns the step without the gap of a recording.
+  int64_t Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind);
 
   // When the last picture would have come if it were as quick as the quickest of the last second, or as late as they
   // are again and again.

@@ -27,13 +27,19 @@ void StreamOrigin::Pushed(const Push& push, int64_t now) {
     if (piece == refused_ && !IsStuffing(push.data)) last_retry_ = now;
     refused_ = push.is_refused ? piece : 0;
   }
-  if (push.is_playing) is_recording_ = now - last_retry_ < kRetries || now - last_due_ < kDelivery;
+  if (push.is_playing) {
+    is_recording_ = now - last_retry_ < kRetries || now - last_due_ < kDelivery;
+  } else {
+    last_unseen_ = now;
+  }
 }
 
-// Other threads ask for a display, and a camera's data may come just then. Of that little waits, and not for long.
-void StreamOrigin::Asked(uint32_t waiting, int64_t late, std::thread::id by) {
-  constexpr int64_t kLate = 500;  // ms
-  if (by != pushed_by_) return;
-  is_due_ = waiting > 0 && late > kLate && (is_due_ || waiting < waiting_);
+// Other threads ask for a display, and a camera's data may come just then. Of that little waits, and not for long, but
+// where the view has stood still until now.
+void StreamOrigin::Asked(uint32_t waiting, int64_t came, std::thread::id by, int64_t now) {
+  constexpr int64_t kLate = 500;      // ms
+  constexpr int64_t kCatchUp = 1000;  // ms
+  if (by != pushed_by_ || (!is_recording_ && now - last_unseen_ < kCatchUp)) return;
+  is_due_ = waiting > 0 && now - came > kLate && (is_due_ || waiting < waiting_);
   waiting_ = waiting;
 }

@@ -21,8 +21,8 @@ class StreamOrigin {
     bool is_playing;  // else the answer stays: a view that stands still refuses a camera, too
   };
   void Pushed(const Push& push, int64_t now);
-  // How much waits in the buffer, in bytes, and by how many ms that is read later than it came.
-  void Asked(uint32_t waiting, int64_t late, std::thread::id by);
+  // How much waits in the buffer, in bytes, and when that came which is being read.
+  void Asked(uint32_t waiting, int64_t came, std::thread::id by, int64_t now);
   // The application wants to be called when little is left.
   void WantsCall() { is_due_ = true; }
 
@@ -36,6 +36,7 @@ class StreamOrigin {
   int64_t last_retry_ = kNever;
   bool is_due_ = false;  // what comes next was held back
   int64_t last_due_ = kNever;
+  int64_t last_unseen_ = kNever;  // push, while the view stood still
   std::thread::id pushed_by_;
   uint32_t waiting_ = 0;  // when that thread asked last; 0: it has pushed since
 };

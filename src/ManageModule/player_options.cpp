@@ -66,7 +66,7 @@ uint32_t CMPManager::GetBufferValue(_MP_BUFFER_ kind, uint32_t* value, int chann
   if (state_.is_file) return MP_E_NOT_SUPPORTED;
   if (const uint32_t result = source_->GetBufferValue(kind, value, static_cast<uint32_t>(channel))) return result;
   if (kind == MP_BUFFER_SOURCE_WAITING && state_.status == MP_STATUS_PLAY) {
-    state_.origin.Asked(*value, ZR_GetTickCount() - source_->GetArrival(), std::this_thread::get_id());
+    state_.origin.Asked(*value, source_->GetArrival(), std::this_thread::get_id(), ZR_GetTickCount());
   }
   if (kind == MP_BUFFER_SOURCE_WAITING && *value == 0 && state_.end_of_input && IsDecoderEmpty()) {
     uint32_t pictures = 0;

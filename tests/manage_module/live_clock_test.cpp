@@ -9,6 +9,7 @@
 #include <random>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "src/ManageModule/DisplayClock.h"
 #include "src/ManageModule/LiveReserve.h"
@@ -352,6 +353,11 @@ TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
        .push = Push::kWhenCalled,
        .mishap = Mishap{.leap = kMinute},
        .found = 0},
+      {.name = "a recording that rests for a second again and again",
+       .length = 5 * kMinute,
+       .push = Push::kUntilFull,
+       .mishap = Mishap{.every = 2000, .away = 1000},
+       .found = 0},
       {.name = "a recording, at once", .length = 5 * kMinute, .push = Push::kAtOnce},
       {.name = "the same, by a player that begins slowly",
        .length = 10000,
@@ -405,7 +411,26 @@ TEST(LiveClock, GoesOnWithTheNewestBehindAnOldPicture) {
   DisplayClock clock;
   const DisplayClock::Mode mode = {.live = true, .reserve = 300};
   clock.JudgePicture({.time = 1000, .arrived = 0, .waiting = 2}, mode, 300);
-  EXPECT_LT(clock.JudgePicture({.time = 25000, .arrived = 200, .waiting = 1}, mode, 300).wait, 500);
+  EXPECT_LT(clock.JudgePicture({.time = 4000, .arrived = 200, .waiting = 1}, mode, 300).wait, 500);
+}
+
+// Of a recording that fills the buffer 3 s before it is played, and then follows when there is room.
+TEST(LiveClock, PassesOverAGapOfARecordingThatHadToWait) {
+  constexpr size_t kRoom = 100, kPictures = 300, kGap = 200;
+  DisplayClock clock;
+  std::vector<int64_t> shown;
+  for (int64_t now = 3000; shown.size() < kPictures;) {
+    const size_t i = shown.size();
+    const DisplayClock::Turn turn =
+        clock.JudgePicture({.time = static_cast<uint32_t>(i * 40 + (i < kGap ? 0 : kMinute)),
+                            .arrived = i < kRoom ? 0 : shown[i - kRoom],
+                            .waiting = 6,
+                            .newest = shown.empty() ? 0 : shown.back()},
+                           {.live = true, .reserve = 300, .on_demand = !shown.empty()}, now);
+    now += turn.wait;
+    if (turn.wait == 0) shown.push_back(now);
+  }
+  EXPECT_LT(shown.back() - shown.front(), kPictures * 40 + 500);
 }
 
 TEST(LiveClock, PlaysSoundWithoutPicturesInTimeForHours) {

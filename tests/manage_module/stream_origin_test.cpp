@@ -50,7 +50,7 @@ class Player {
     return !is_refused;
   }
 
-  // For a ms. A camera is shown 300 ms late. It is caught up with, at once where the view stood still.
+  // For a ms. A camera is shown 300 ms late. It is caught up with, at once or nearly so where the view stood still.
   void Play(const Situation& is, int64_t now) {
     is_paused_ = is.paused.Has(now);
     plays_ = !is_paused_ && !is.stopped.Has(now);
@@ -58,8 +58,10 @@ class Player {
     if (now == is.held_up.until || (now == is.paused.until && !is_recording) || std::exchange(is_flooded_, false)) {
       return Read(waiting_);
     }
+    if (!plays_) stood_until_ = now;
     if (!plays_ || is.held_up.Has(now)) return;
-    for (size_t most = is_recording ? kPerMs : 3 * kPerMs / 2; most > 0 && waiting_ > 0;) {
+    const bool is_old = waiting_ > 0 && pieces_.front().arrived <= stood_until_;
+    for (size_t most = is_recording ? kPerMs : (is_old ? 40 : 3) * kPerMs / 2; most > 0 && waiting_ > 0;) {
       if (!is_recording && pieces_.front().arrived > now - 300) break;
       const size_t size = std::min(most, pieces_.front().size);
       Read(size);
@@ -69,7 +71,7 @@ class Player {
 
   size_t Waiting() const { return waiting_; }
   size_t Ask(std::thread::id by, int64_t now) {
-    if (plays_) origin.Asked(static_cast<uint32_t>(waiting_), now - last_read_, by);
+    if (plays_) origin.Asked(static_cast<uint32_t>(waiting_), last_read_, by, now);
     return waiting_;
   }
 
@@ -97,6 +99,7 @@ class Player {
   bool plays_ = false;
   bool is_paused_ = false;
   bool is_flooded_ = false;
+  int64_t stood_until_ = -1;
   std::deque<Piece> pieces_;
   size_t waiting_ = 0;
   int64_t last_read_ = 0;  // when that came
@@ -141,7 +144,7 @@ TEST(StreamOrigin, KnowsACamera) {
       // Whoever keeps what had no room has a recording of it, and whoever asks while much waits can't be told from one.
       const bool is_stored = is.stopped.from < kLength;
       if (is_stored && application.pushes_again) continue;
-      if ((is_stored || is.batch > 1) && application.asks == Asks::kWhileItWaits) continue;
+      if (is.batch > 1 && application.asks == Asks::kWhileItWaits) continue;
       SCOPED_TRACE(std::string(application.name) + ", " + is.name);
       Player player(400000);
       std::deque<std::span<const uint8_t>> sent, here;
