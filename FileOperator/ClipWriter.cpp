@@ -29,13 +29,13 @@ uint32_t ClipWriter::Copy(IFileOpSource& source, const FILE_NODE& part, FrameReb
 
   // From the first picture that is shown behind the end on: B pictures that follow it may be shown in front of the end.
   // Then the clip goes on up to that picture. One that leaps ahead may have a wrong time: the clip goes on behind it.
-  constexpr size_t kLargestTail = 32 << 20, kLargestLeap = 4 << 20;
+  constexpr size_t kLargestTail = 32 << 20, kLargestDoubtfulTail = 4 << 20;
   std::vector<uint8_t> tail;
   int64_t tail_time = 0;                             // 0: none, for what is behind has a later one
   auto last_time = static_cast<int64_t>(part.time);  // in the clip
   FrameRebase before_tail;
   bool leaps = false, needs_tail = false;
-  while (!has_failed_ && tail.size() < (leaps ? kLargestLeap : kLargestTail) && demux->GetPiece(&piece)) {
+  while (!has_failed_ && tail.size() < (leaps ? kLargestDoubtfulTail : kLargestTail) && demux->GetPiece(&piece)) {
     const int64_t time = static_cast<int32_t>(piece.time_stamp - first_time);
     const bool is_behind = time > 0 && static_cast<uint64_t>(time) > part.end;
     bool waits = !tail.empty();

@@ -107,7 +107,8 @@ class Window {
     if (playback.pictures && !sized_) {
       sized_ = true;
       const Screen* const screen = DefaultScreenOfDisplay(display_);
-      const double scale = std::min({1.0, 0.9 * screen->width / playback.width, 0.9 * screen->height / playback.height});
+      const double scale =
+          std::min({1.0, 0.9 * screen->width / playback.width, 0.9 * screen->height / playback.height});
       XResizeWindow(display_, window_, static_cast<unsigned>(playback.width * scale),
                     static_cast<unsigned>(playback.height * scale));
     }

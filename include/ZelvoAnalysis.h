@@ -80,8 +80,8 @@ typedef struct IntelTargets {
   IntelTarget target[ZELVO_MOST_TARGETS];
 } IntelTargets;
 
-/* A rule was broken by a target. A record holds one event: in play others of the same picture, and those of pictures
- * that were left out, come with the next pictures. */
+/* A rule was broken by a target. A record holds one event: in play those of other rules, also of pictures that were
+ * left out, come with the next pictures. Of several events of one rule the last is told. */
 typedef struct IntelEvent {
   uint8_t reserved0;
   uint8_t state;

@@ -22,7 +22,7 @@ uint32_t read_profile(zelvo::BitReader& reader, AVCDEC_SPS& sps) {
   constexpr std::array<uint8_t, 8> kProfiles = {66, 77, 88, 100, 110, 122, 244, 44};
   sps.profile_idc = static_cast<uint8_t>(reader.Read(8));
   if (std::find(kProfiles.begin(), kProfiles.end(), sps.profile_idc) == kProfiles.end()) return kCodecUnsupported;
-  reader.Skip(6);                     // constraint_set0 to 5: promises that ask nothing of a decoder
+  reader.Skip(6);  // constraint_set0 to 5: promises that ask nothing of a decoder
   if (reader.Read(2) != 0) return 0;
   sps.level_idc = static_cast<uint8_t>(reader.Read(8));
   sps.sps_id = reader.ReadUe();

@@ -145,8 +145,9 @@ DisplayClock::Turn DisplayClock::JudgeLive(const Picture& picture, const Mode& m
   // What was late already when it came is shown all the same.
   const int64_t late = now - std::max(due, picture.arrived);
   if (late <= kLate) return {.show = true};
-  const bool is_recording = mode.on_demand || picture.newest - picture.arrived < late / 2;
-  if (now - began_ < kCatchUp && camera_.Stored() > 0 && is_recording) {
+  // Of a camera only where nothing newer has come: else its view would stay late.
+  const bool may_postpone = mode.on_demand || picture.newest - picture.arrived < late / 2;
+  if (now - began_ < kCatchUp && camera_.Stored() > 0 && may_postpone) {
     // Nothing in store is lost to a slow beginning.
     camera_.Postpone(late);
     start_ += late;

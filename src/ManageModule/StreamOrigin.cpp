@@ -20,7 +20,8 @@ void StreamOrigin::Pushed(const Push& push, int64_t now) {
   constexpr size_t kBeginning = 1000;  // bytes that tell a piece
   pushed_by_ = push.by;
   waiting_ = 0;
-  if (std::exchange(is_due_, false)) last_due_ = now;
+  const bool was_called = std::exchange(wants_call_, false);
+  if (std::exchange(is_due_, false) || was_called) last_due_ = now;
   if (push.is_refused || refused_ != 0) {
     const auto* const bytes = reinterpret_cast<const char*>(push.data.data());
     const size_t piece = std::hash<std::string_view>()({bytes, std::min(push.data.size(), kBeginning)});
@@ -34,8 +35,8 @@ void StreamOrigin::Pushed(const Push& push, int64_t now) {
   }
 }
 
-// Other threads ask for a display, and a camera's data may come just then. Of that little waits, and not for long, but
-// where the view has stood still until now.
+// Only the thread that pushes counts: others ask for a display. Of a camera little waits, and not for long, except just
+// after its view stood still.
 void StreamOrigin::Asked(uint32_t waiting, int64_t came, std::thread::id by, int64_t now) {
   constexpr int64_t kLate = 500;      // ms
   constexpr int64_t kCatchUp = 1000;  // ms

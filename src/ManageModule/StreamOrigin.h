@@ -24,7 +24,7 @@ class StreamOrigin {
   // How much waits in the buffer, in bytes, and when that came which is being read.
   void Asked(uint32_t waiting, int64_t came, std::thread::id by, int64_t now);
   // The application wants to be called when little is left.
-  void WantsCall() { is_due_ = true; }
+  void WantsCall() { wants_call_ = true; }
 
   bool IsRecording() const { return is_recording_; }
 
@@ -35,6 +35,7 @@ class StreamOrigin {
   size_t refused_ = 0;  // tells the last piece, when that had no room
   int64_t last_retry_ = kNever;
   bool is_due_ = false;  // what comes next was held back
+  bool wants_call_ = false;
   int64_t last_due_ = kNever;
   int64_t last_unseen_ = kNever;  // push, while the view stood still
   std::thread::id pushed_by_;

@@ -92,7 +92,7 @@ uint32_t CMPManager::Start() {
   decoder_->StopFlag(kChannelSubVideo, 0);
   state_.last_result = MP_OK;
   state_.clock_start = ClockStart::kNextPicture;
-  state_.waited_in_vain = false;
+  state_.waited_in_vain = state_.has_read_all = false;
   state_.is_flooded = false;
   LeaveEnd();
   SetStatus(MP_STATUS_PLAY);

@@ -63,9 +63,9 @@ class Disturbance {
 };
 
 // Whether what is measured, in ms, keeps below a limit. A busy machine spoils a measurement now and then, but not all
-// of them. Where it is busy all the time, the limit grows as it stands still and slows down, if less than that, since
-// most of what is measured is no work; and the best measurement counts, by what the calmest allows. One that leaves its
-// value alone has seen too little.
+// of them. Where all were spoilt, the best one has to keep below what the calmest moment allows: the limit grows with
+// the time that the machine stood still, and less with its slowness, since most of what is measured is waiting. A
+// measurement that leaves its value alone has seen too little.
 inline testing::AssertionResult KeepsBelow(double limit, const std::function<void(double& ms)>& measure) {
 #if ZELVO_ADDRESS_SANITIZER || ZELVO_THREAD_SANITIZER
   limit *= 2;

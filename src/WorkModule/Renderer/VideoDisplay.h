@@ -293,7 +293,7 @@ class CVideoDisplay final : public IRenderer {
     bool may32 = false;
   } overlay_;
 
-  // Whose pictures weren't shown yet.
+  // Alarms that the application hasn't been told yet.
   struct Event {
     uint32_t time_stamp;
     IntelEvent event;

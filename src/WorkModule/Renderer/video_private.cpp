@@ -273,7 +273,7 @@ void CVideoDisplay::RaiseAlarms(DATA_NODE& picture) {
     if (age < -near && !raised.is_due) return false;
     const uint32_t time = (reverse_.on || is_sought) && age > 0 ? raised.time_stamp : frame.time_stamp;
     for (const Window& window : windows_) {
-      if (window.display) window.display->RaiseAlarm(raised.event, time);
+      if (window.display && !raised.is_due) window.display->RaiseAlarm(raised.event, time);
     }
     if (reverse_.on || (is_sought && age > near)) return true;
     if (told.value_or(raised.event.rule_id) != raised.event.rule_id) return false;
