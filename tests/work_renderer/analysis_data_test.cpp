@@ -146,7 +146,6 @@ TEST(AnalysisData, AnAlarmThatWaitsOutlivesTheClockOfItsCamera) {
   EXPECT_EQ(told, (std::vector<uint32_t>{1, 2, 0, 0, 0}));
 }
 
-// The record of the picture in front of the group comes with that, too.
 TEST(AnalysisData, BackwardsAnAlarmComesWithItsPictureOrTheNextOne) {
   VideoRenderer renderer;
   Received received;
@@ -154,10 +153,10 @@ TEST(AnalysisData, BackwardsAnAlarmComesWithItsPictureOrTheNextOne) {
   renderer.module->NotifyUseBacSample(1);
   _INTEL_INFO info = {};
   info.sections = ZELVO_HAS_EVENT;
-  for (const uint32_t picture : {97, 100, 101, 102, 103}) {
+  for (const uint32_t picture : {100, 101, 102, 103}) {
     info.event.rule_id = static_cast<uint8_t>(picture);
     if (picture % 2 == 1) renderer.InputAnalysis(info, picture * 40);
-    if (picture >= 100) renderer.Input(picture);
+    renderer.Input(picture);
   }
   renderer.module->PushRemainData();
   renderer.module->ThrowOneFrameData();

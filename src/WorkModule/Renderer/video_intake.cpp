@@ -52,7 +52,7 @@ uint32_t CVideoDisplay::QueuePicture(uint8_t* data, uint32_t length, RENDER_PARA
   }
   if (reverse_.LeavesOut()) return MP_OK;
   result = FillupDataNode(*node, data, length, frame);
-  if (result == MP_OK) result = AttachPrivateData(*node, reverse_.on ? 0 : kLatestAnalysis);
+  if (result == MP_OK) result = AttachPrivateData(*node, kLatestAnalysis);
   if (result == MP_OK && !AttachWatermark(*node)) result = MP_E_NO_MEMORY;
   if (result != MP_OK) return result;
   AttachSubStream(*node);
