@@ -312,6 +312,15 @@ TEST_F(FileSource, TakesBackAnIndexThatItGave) {
   EXPECT_EQ(PlayBackwards(), (std::vector<std::string>{"1.0", "1.1", "0.0", "0.1"}));
 }
 
+// The first key frame may lie at 0, which tells of no data as well.
+TEST_F(FileSource, ReadsNoAnalysisDataWhereThereAreNone) {
+  WriteGroups({2, 2, 2});
+  analysis.keys[2].analysis_position = analysis.keys[1].file_position + 1;
+  ASSERT_EQ(Open(), MP_OK);
+  EXPECT_FALSE(source->MayHaveAnalysis(0, analysis.keys[1].file_position));
+  EXPECT_TRUE(source->MayHaveAnalysis(0, analysis.keys[2].file_position));
+}
+
 TEST_F(FileSource, ApplicationMayAskForTheIndexWhenItIsToldOfIt) {
   WriteGroups({2, 2});
   struct Application {

@@ -28,7 +28,7 @@ bool CFileSource::MayHaveAnalysis(uint64_t begin, uint64_t end) {
   Index index;
   if (GetFileIndexByFP(&index) != MP_OK) return true;
   const auto key = std::ranges::lower_bound(*index, end, {}, &KeyFrame::position);
-  return key == index->end() || key->analysis_position >= begin;
+  return key == index->end() || key->analysis_position >= std::max<uint64_t>(begin, 1);  // 0: none
 }
 
 // The copy is taken by who asks first, and never changes. File analysis keeps its own until the file is closed:
