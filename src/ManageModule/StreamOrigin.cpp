@@ -17,30 +17,30 @@ bool IsStuffing(std::span<const uint8_t> piece) {
 void StreamOrigin::Pushed(const Push& push, int64_t now) {
   constexpr int64_t kRetries = 1000;   // ms; some push a camera's data again, too, but soon there is room for that
   constexpr int64_t kDelivery = 5000;  // ms that it may take to push what was held back
+  constexpr int64_t kCatchUp = 1000;   // ms
   constexpr size_t kBeginning = 1000;  // bytes that tell a piece
   pushed_by_ = push.by;
   waiting_ = 0;
   const bool was_called = std::exchange(wants_call_, false);
-  if (std::exchange(is_due_, false) || was_called) last_due_ = now;
+  if (std::exchange(is_due_, false) || was_called) recording_until_ = now + kDelivery;
   if (push.is_refused || refused_ != 0) {
     const auto* const bytes = reinterpret_cast<const char*>(push.data.data());
     const size_t piece = std::hash<std::string_view>()({bytes, std::min(push.data.size(), kBeginning)});
-    if (piece == refused_ && !IsStuffing(push.data)) last_retry_ = now;
+    if (piece == refused_ && !IsStuffing(push.data)) recording_until_ = std::max(recording_until_, now + kRetries);
     refused_ = push.is_refused ? piece : 0;
   }
   if (push.is_playing) {
-    is_recording_ = now - last_retry_ < kRetries || now - last_due_ < kDelivery;
+    is_recording_ = now < recording_until_;
   } else {
-    last_unseen_ = now;
+    catches_up_until_ = now + kCatchUp;
   }
 }
 
 // Only the thread that pushes counts: others ask for a display. Of a camera little waits, and not for long, except just
 // after its view stood still.
 void StreamOrigin::Asked(uint32_t waiting, int64_t came, std::thread::id by, int64_t now) {
-  constexpr int64_t kLate = 500;      // ms
-  constexpr int64_t kCatchUp = 1000;  // ms
-  if (by != pushed_by_ || (!is_recording_ && now - last_unseen_ < kCatchUp)) return;
+  constexpr int64_t kLate = 500;  // ms
+  if (by != pushed_by_ || (!is_recording_ && now < catches_up_until_)) return;
   is_due_ = waiting > 0 && now - came > kLate && (is_due_ || waiting < waiting_);
   waiting_ = waiting;
 }

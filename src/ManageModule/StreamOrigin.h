@@ -29,15 +29,12 @@ class StreamOrigin {
   bool IsRecording() const { return is_recording_; }
 
  private:
-  static constexpr int64_t kNever = INT64_MIN / 2;
-
   Shared<bool> is_recording_ = false;
-  size_t refused_ = 0;  // tells the last piece, when that had no room
-  int64_t last_retry_ = kNever;
+  size_t refused_ = 0;   // tells the last piece, when that had no room
   bool is_due_ = false;  // what comes next was held back
   bool wants_call_ = false;
-  int64_t last_due_ = kNever;
-  int64_t last_unseen_ = kNever;  // push, while the view stood still
+  int64_t recording_until_ = 0;
+  int64_t catches_up_until_ = 0;  // behind a view that stood still
   std::thread::id pushed_by_;
   uint32_t waiting_ = 0;  // when that thread asked last; 0: it has pushed since
 };

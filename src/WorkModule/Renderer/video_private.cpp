@@ -186,7 +186,7 @@ uint32_t CVideoDisplay::KeepPrivateData(const uint8_t* data, uint32_t time_stamp
 }
 
 // A picture takes the records of its time, and under them those that came too late for theirs, by up to most_late ms.
-// Of older ones it takes what still holds, and in play the events of pictures that were left out.
+// Of older ones it takes what still holds, and for reverse play the events of those left out.
 // Records come in the order of decoding: those of later pictures stay, and those that are used up have no sections.
 uint32_t CVideoDisplay::AttachPrivateData(DATA_NODE& picture, uint32_t most_late) {
   if (!queues_[kPrivate]) return MP_OK;
