@@ -15,7 +15,7 @@ void MakeFileHeader(const MULTIMEDIA_INFO& found, std::span<uint8_t, _VEK_MEDIAI
   _VEK_MEDIAINFO_ header;
   MakeMediaInfo(found, &header);
   // Only pushed data leave it open.
-  if (found.video_codec == kCodecSvac) header.video_codec = kCodecSvac;
+  header.video_codec = found.video_codec;
   WriteMediaHeader(header, bytes);
 }
 

@@ -20,7 +20,10 @@ uint32_t CFileMerge::AddToFilePool(const FILE_NODE& node, const FILEANA_INFO& so
   if (IsRunning()) return kFileNotReady;
   std::lock_guard lock(mutex_);
   has_pool_ = true;
-  const Kind kind = {source.system_format, source.video[0]->codec, source.audio[0]->codec};
+  Kind kind = {source.system_format, source.video[0]->codec, source.audio[0]->codec};
+  // Clips that were stored earlier don't name these, nor need to.
+  const bool may_be_unnamed = kind.video_codec == kCodecMpeg2 || kind.video_codec == kCodecMjpeg;
+  if (kind.system_format != kFormatOwn && may_be_unnamed) kind.video_codec = kCodecNone;
   if (pool_.empty()) {
     kind_ = kind;
     total_ = 0;

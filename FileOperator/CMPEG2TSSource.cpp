@@ -24,8 +24,8 @@ uint32_t CMPEG2TSSource::GetFileInfo() {
   first_time_ = MsOf(frame.time);
 
   FILEANA_INFO& info = description_.Info();
-  info.width = frame.codec.width;
-  info.height = frame.codec.height;
+  info.width = frame.codec.width ? frame.codec.width : frames.Described().width;
+  info.height = frame.codec.height ? frame.codec.height : frames.Described().height;
   info.data_start = static_cast<uint32_t>(first_key_);
   FILEANA_VIDEO_INFO& video = description_.Video();
   video.first_frame = video.last_frame = kNotNumbered;

@@ -10,7 +10,6 @@ std::shared_ptr<IFileOpSource> CreateFileOpSource(uint32_t system_format) {
     case kFormatOwn:
       return std::make_shared<CVekSource>();
     case kFormatProgramStream:
-    case kFormatProgramStream10:
       return std::make_shared<CMPEG2PSSource>();
     case kFormatTransportStream:
       return std::make_shared<CMPEG2TSSource>();

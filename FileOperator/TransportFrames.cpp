@@ -40,6 +40,7 @@ bool TransportFrames::ReadVideo() {
     }
     if (const MPEG2_MAKER_PART* const maker = packet.payload->maker) {
       device_time_ = maker->program->maker.device.time;
+      described_ = maker->program->video.width ? maker->program->video : *maker->stream;
       // MPEG-2 stays clear, whatever its packets say.
       is_enciphered_ |= maker->scrambling && codec != kCodecMpeg2;
     }

@@ -31,6 +31,8 @@ class TransportFrames {
   void MoveTo(uint64_t position, int64_t ms);
 
   bool HasAudio() const { return has_audio_; }
+  // As the maker's descriptors tell it: not every codec does.
+  const MPEG2_ES_INFO& Described() const { return described_; }
   // Of the last that were read.
   uint64_t AnalysisPosition() const { return analysis_; }
   // What looks like a frame may be none then.
@@ -51,6 +53,7 @@ class TransportFrames {
   // At the payload before the latest: the tables in front of that one are the next frame's.
   MEDIA_SYSTEM_TIME time_before_ = {};
   uint64_t tables_ = UINT64_MAX;
+  MPEG2_ES_INFO described_ = {};
   bool has_audio_ = false;
   uint64_t analysis_ = 0;
   bool is_enciphered_ = false;

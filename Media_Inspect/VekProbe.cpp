@@ -37,8 +37,11 @@ bool is_valid_block_header(const BLOCK_HEADER& block, const GROUP_HEADER& group)
 }
 
 uint32_t parse_video_format(Bytes payload) {
-  switch (zelvo::ByteReader(payload).U32Be()) {
+  const uint32_t start = zelvo::ByteReader(payload).U32Be();
+  if (start >> 8 == 0xFFD8FF) return kCodecMjpeg;
+  switch (start) {
     case 0x00000100:
+    case 0x000001B3:
     case 0x000001B8:
       return kCodecMpeg2;
     case 0x00000001:
@@ -46,8 +49,6 @@ uint32_t parse_video_format(Bytes payload) {
     case 0x000001B0:
     case 0x000001B6:
       return kCodecMpeg4;
-    case 0xFFD8FFFE:
-      return kCodecMjpeg;
     default:
       return kCodecPrivateH264;
   }

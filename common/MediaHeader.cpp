@@ -26,6 +26,7 @@ bool ReadMediaHeader(std::span<const uint8_t> data, _VEK_MEDIAINFO_* header) {
   header->version = in.U16Le();
   header->reserved6 = in.U16Le();
   header->system_format = in.U16Le();
+  if (header->system_format == kFormatProgramStream10) header->system_format = kFormatProgramStream;
   header->video_codec = in.U16Le();
   header->audio_codec = in.U16Le();
   header->audio_channels = in.U8();
@@ -63,6 +64,7 @@ void MakeMediaInfo(const MULTIMEDIA_INFO& found, _VEK_MEDIAINFO_* header) {
     header->system_format = static_cast<uint16_t>(TraitsOfContainer(found.system_format).format);
   }
   header->video_codec = Announced(found.video_codec, CodecKind::kVideo);
+  if (found.system_format == kFormatOwn) header->video_codec = found.video_codec;
   header->audio_codec = Announced(found.audio_codec, CodecKind::kAudio);
   header->audio_channels = found.channels;
   header->bits_per_sample = found.bits_per_sample;

@@ -81,7 +81,8 @@ typedef struct IntelTargets {
 } IntelTargets;
 
 /* A rule was broken by a target. A record holds one event: in play those of other rules, also of pictures that were
- * left out, come with the next pictures. Of several events of one rule the last is told. */
+ * left out or that came while a live view was paused, come with the next pictures. Of several events of one rule the
+ * last is told. */
 typedef struct IntelEvent {
   uint8_t reserved0;
   uint8_t state;

@@ -126,7 +126,7 @@ typedef void (*FILEOP_CALLBACK)(void* handle, const char* text, void* user);
 ZELVO_API unsigned int FILEOP_Create(void** handle);
 ZELVO_API unsigned int FILEOP_Release(void* handle);
 ZELVO_API unsigned int FILEOP_AnalzyeFile(void* handle, const char* path, FILEANA_INFO* info);
-/* type: 1 index, 2 merge, 3 revise */
+/* type: 1 index, never for MP4 and MOV, whose index is there at once; 2 merge; 3 revise */
 ZELVO_API unsigned int FILEOP_RegisterCallBack(void* handle, int type, FILEOP_CALLBACK callback, void* user);
 ZELVO_API unsigned int FILEOP_GetFileIndex(void* handle, FILEANA_KEYFRAME_NODE* first, uint32_t* count);
 /* Finds the key frame at or before a frame number (type 0), a time in ms (1) or a calendar time (2). A frame number

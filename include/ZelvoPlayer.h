@@ -112,7 +112,7 @@ typedef union _MP_POS_INFO_ {
 
 typedef struct _MP_PICDATA_INFO_ {
   _MP_PICTURE_ format;
-  uint32_t depth_or_quality; /* BMP: 24 bits; JPEG: quality 1 to 100 */
+  uint32_t depth_or_quality; /* JPEG: quality 1 to 100; a BMP has 32 bits */
   uint8_t* buffer;
   uint32_t* size; /* in: capacity, out: bytes written */
 } _MP_PICDATA_INFO_;

@@ -268,7 +268,7 @@ ZELVO_API int Zelvo_GetStreamOpenMode(int port);
  * takes it back. A wrong key is taken too. */
 ZELVO_API int Zelvo_SetSecretKey(int port, unsigned int type, const unsigned char* key, unsigned int length);
 /* The recorders' keys for position texts (16 bytes) and watermarks (12 bytes), for all ports. Null leaves a
- * key as it is; without them such data isn't shown. Always 1. */
+ * key as it is; without them such data isn't told. Always 1. */
 ZELVO_API int Zelvo_SetSystemKeys(const unsigned char* text_key, const unsigned char* watermark_key);
 /* Bytes that are pushed but not played yet, of a stream that isn't stopped; -1 also once it was ended and is played
  * out. */
@@ -361,7 +361,7 @@ ZELVO_API float Zelvo_GetPlayPos(int port);
 /* Milliseconds since the start; of a stream since the first picture that was pushed, and negative before it. */
 ZELVO_API int Zelvo_SetPlayedTimeEx(int port, unsigned int time);
 ZELVO_API int Zelvo_GetPlayedTimeEx(int port);
-/* Seconds since the start. */
+/* Seconds since the start, for positions that aren't in front of it. */
 ZELVO_API int Zelvo_GetPlayedTime(int port);
 /* Frames are counted from 0. Transport streams and other makers' program streams don't number theirs: pushed, they
  * tell 0. */
@@ -477,8 +477,8 @@ ZELVO_API int Zelvo_GetBMP(int port, unsigned char* buffer, unsigned int buffer_
 ZELVO_API int Zelvo_GetJPEG(int port, unsigned char* buffer, unsigned int buffer_size, unsigned int* size);
 /* 0 to 100 for all ports, 80 at first and for a port that is closed; others mean 80. Always 1. */
 ZELVO_API int Zelvo_SetJpegQuality(int quality);
-/* A part of the picture on screen; its width and height are rounded down to multiples of 16. ZELVO_BUFFER_FULL when it
- * doesn't fit. */
+/* A part of the picture on screen; its width and height, 32 or more, are rounded down to multiples of 16.
+ * ZELVO_BUFFER_FULL when it doesn't fit. */
 ZELVO_API int Zelvo_GetCropBMP(int port, CROP_PIC_INFO* info);
 ZELVO_API int Zelvo_GetCropJPEG(int port, CROP_PIC_INFO* info);
 
@@ -513,7 +513,7 @@ ZELVO_API int ZElvo_ConvertToBmpFile(char* data, int size, int width, int height
 /* On the display thread, after each picture was drawn into the region's window: draw on top of it. The window's
  * OpenGL ES 2 context is current on the thread, and context is null. The viewport is the whole window, so
  * glGetIntegerv(GL_VIEWPORT) tells its size; blending, all tests and masks are off, and no buffer is bound. What is set
- * there needn't be set back. A picture that stands still is drawn again twice a second in region 0. */
+ * there needn't be set back. A picture that stands still is drawn again twice a second. */
 typedef void (*ZelvoDrawCB)(int port, void* context, void* user);
 ZELVO_API int Zelvo_RegisterDrawFun(int port, ZelvoDrawCB function, void* user);
 ZELVO_API int Zelvo_RigisterDrawFun(int port, ZelvoDrawCB function, void* user);

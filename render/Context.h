@@ -22,15 +22,21 @@ class Context {
   EGLContext Get() const { return context_; }
   bool MakeCurrent() const { return eglMakeCurrent(screen_.Egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, context_); }
 
-  // Around all work with the context, inside its owner's lock. Afterwards none is current.
+  // Around all work with the context, inside its owner's lock. Afterwards none is current, or that of a draw function
+  // which has led here.
   class Work {
    public:
     explicit Work(const Context& context) : context_(context), turn_(context.TakeTurn()) {}
-    ~Work() { context_.LetGo(); }
+    ~Work() {
+      if (!eglMakeCurrent(context_.screen_.Egl(), draws_, reads_, before_)) context_.LetGo();
+    }
 
    private:
     const Context& context_;
     const std::unique_lock<std::mutex> turn_;
+    const EGLContext before_ = eglGetCurrentContext();
+    const EGLSurface draws_ = eglGetCurrentSurface(EGL_DRAW);
+    const EGLSurface reads_ = eglGetCurrentSurface(EGL_READ);
   };
 
   // Within a Work: others draw while the application is called, which may take long or wait for them. It may draw, and

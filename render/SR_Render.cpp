@@ -60,6 +60,10 @@ class Renderer {
     callback_ = function;
     callback_user_ = user;
   }
+  // Not while another thread draws. A draw function may ask for it, so no lock is taken.
+  void ComeToTop(xcb_window_t window) {
+    if (target_ && target_->Window() == window) target_->ComeToTop();
+  }
   void SetSyncPeriod(int period) {
     std::lock_guard lock(settings_mutex_);
     sync_period_ = std::max(period, 0);
@@ -235,6 +239,7 @@ int SR_Init(void* handle, int, int, int) {
   return handle != nullptr;
 }
 int SR_SetConfig(void* handle, int code, void* value) {
+  if (handle && code == kConfigOnTop) At(handle)->ComeToTop(ToWindow(value));
   if (handle && value && code == kConfigColours) At(handle)->SetColours(*static_cast<const Colours*>(value));
   return handle != nullptr;
 }

@@ -31,8 +31,10 @@ using SR_DrawCallback = void (*)(void* user, uint32_t, uint32_t, void* context, 
 GLYREND_API void* SR_CreateHandle();
 GLYREND_API int SR_DestroyHandle(void* handle);
 GLYREND_API int SR_Init(void* handle, int pixel_format, int engine, int);
-// For SR_SetConfig and GR_SetConfig, which take every code, but heed no other: the Colours of the pictures that follow.
+// For SR_SetConfig and GR_SetConfig, which take every code, but heed few: the Colours of the pictures that follow.
 constexpr int kConfigColours = 0x1000;
+// For SR_SetConfig, with the window: the next picture covers those of handles that were given it before.
+constexpr int kConfigOnTop = 0x1001;
 GLYREND_API int SR_SetConfig(void* handle, int code, void* value);
 GLYREND_API int SR_AddSubPort(void* handle, void* window, uint32_t port, int effect);
 GLYREND_API int SR_DelSubPort(void* handle, uint32_t port);

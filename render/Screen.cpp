@@ -137,6 +137,27 @@ void Screen::Resize(xcb_window_t child, Size size) const {
   xcb_configure_window(connection_, child, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, values);
 }
 
+bool Screen::Raise(xcb_window_t parent, xcb_window_t child) const {
+  const auto tree = Own(xcb_query_tree_reply(connection_, xcb_query_tree(connection_, parent), nullptr));
+  if (!tree) return false;
+  const xcb_setup_t* const setup = xcb_get_setup(connection_);
+  const xcb_window_t* const windows = xcb_query_tree_children(tree.get());  // the lowest first
+  uint32_t above[] = {0, XCB_STACK_MODE_ABOVE};
+  bool is_covered = false;
+  for (int i = xcb_query_tree_children_length(tree.get()); i-- > 0 && windows[i] != child;) {
+    if ((windows[i] & ~setup->resource_id_mask) != setup->resource_id_base) continue;
+    if (!above[0]) above[0] = windows[i];
+    const auto cookie = xcb_get_window_attributes(connection_, windows[i]);
+    const auto other = Own(xcb_get_window_attributes_reply(connection_, cookie, nullptr));
+    is_covered |= other && other->map_state != XCB_MAP_STATE_UNMAPPED;
+  }
+  if (is_covered) xcb_unmap_window(connection_, child);
+  if (above[0])
+    xcb_configure_window(connection_, child, XCB_CONFIG_WINDOW_SIBLING | XCB_CONFIG_WINDOW_STACK_MODE, above);
+  xcb_flush(connection_);
+  return is_covered;
+}
+
 void Screen::Destroy(xcb_window_t child) const {
   xcb_destroy_window(connection_, child);
   xcb_flush(connection_);

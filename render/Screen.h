@@ -50,6 +50,9 @@ class Screen {
   bool MoveInto(xcb_window_t parent, xcb_window_t child) const;
   void Show(xcb_window_t child) const;
   void Resize(xcb_window_t child, Size size) const;
+  // Above our other windows there; what the application has put on top stays there. Where they covered it, it has to be
+  // shown again: its picture is an old one.
+  bool Raise(xcb_window_t parent, xcb_window_t child) const;
   void Destroy(xcb_window_t child) const;
   bool GetSize(xcb_window_t window, Size& size) const;
   // Throws away what the server had to say, errors of windows that are gone above all.

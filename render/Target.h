@@ -20,6 +20,10 @@ class Target {
   // Makes the context current on this target, in the size of the window or, off screen, in wanted. False when the
   // window is gone.
   bool Begin(EGLContext context, Size wanted);
+  // With the next picture.
+  void ComeToTop() {
+    if (child_ && screen_.Raise(parent_, child_)) is_seen_ = false;
+  }
   // Shows it.
   bool Present(int sync_period);
 

@@ -42,7 +42,7 @@ void RestoreSpeed(int port, int speed) {
 
 }  // namespace
 
-bool IsNewMediaHeader(const uint8_t* buffer, uint32_t length) {
+bool IsMediaHeader(const uint8_t* buffer, uint32_t length) {
   _VEK_MEDIAINFO_ header;
   return buffer && length == _VEK_MEDIAINFO_::kSize && ReadMediaHeader({buffer, length}, &header) &&
          (header.Is("4HRZ") || header.Is("IMRZ") || header.Is("4MSZ"));
@@ -54,11 +54,6 @@ int ReopenStream(PortCall& call, const uint8_t* header) {
   const int port = call.Port();
   CPortPara& record = call.Record();
 
-  uint32_t same = 0;
-  if (MP_CompareMediaHeader(call.Player(), const_cast<uint8_t*>(header), _VEK_MEDIAINFO_::kSize, &same) == MP_OK &&
-      same) {
-    return 1;
-  }
   if (!call.Extend(Reach::kThreads)) return 0;
 
   uint32_t buffer_size = 0;

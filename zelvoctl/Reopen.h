@@ -3,7 +3,7 @@
 #include "zelvoctl/PortCall.h"
 
 // A camera that changes its coding sends a new media header, which applications push like any data.
-bool IsNewMediaHeader(const uint8_t* buffer, uint32_t length);
+bool IsMediaHeader(const uint8_t* buffer, uint32_t length);
 
 // Opens the stream again with the new header, and keeps what the application had set up: window, draw
 // function, key, buffer size, open mode, sound and speed.

@@ -66,7 +66,9 @@ int Zelvo_SetDisplayRegion(int port, unsigned int region, const tagZRRect* rect,
   if (region != 0) {
     const int number = static_cast<int>(region);
     if (!enable) return call.Do(MP_SetVideoWindow, nullptr, number, 0) && SetDisplayRect(call, region, nullptr);
-    if (window && !call.Do(MP_SetVideoWindow, window, number, 0)) return 0;
+    // The part first, or the window would begin with the whole picture.
+    const int done = SetDisplayRect(call, region, rect);
+    return (!window || call.Do(MP_SetVideoWindow, window, number, 0)) && done;
   }
   return SetDisplayRect(call, region, rect);
 }

@@ -114,8 +114,12 @@ int Zelvo_OpenStreamAdvanced(int port, int protocol, _ZELVO_SESSION_INFO_* sessi
 int Zelvo_InputData(int port, const unsigned char* buffer, unsigned int length) {
   PortCall call(port);
   if (!call) return 0;
-  if (IsNewMediaHeader(buffer, length)) return ReopenStream(call, buffer);
   _MP_STREAM_DATA_ data{1, length, const_cast<uint8_t*>(buffer)};
+  // A stream that was opened without a header has none to compare: the first one tells its format.
+  uint32_t same = 0;
+  if (IsMediaHeader(buffer, length) && MP_CompareMediaHeader(call.Player(), data.data, length, &same) == MP_OK) {
+    return same || ReopenStream(call, buffer);
+  }
   return call.Do(MP_InputData, &data, 0);
 }
 

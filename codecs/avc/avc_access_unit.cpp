@@ -31,8 +31,10 @@ int32_t decode_nalu(AVCDEC_CONTEXT* ctx, uint32_t type, uint8_t* unit, uint32_t 
   length -= AVCDEC_ebsp_to_rbsp(unit, length);
   AVCDEC_init_bitstream(&ctx->bits, unit, length);
   ctx->nal_ref_idc = (unit[0] >> 5) & 3;
-  if (type == kNalSps) return AVCDEC_update_handle_sps(ctx) ? int32_t{kCodecOk} : kFatal;
-  if (type == kNalPps) return AVCDEC_update_handle_pps(ctx) ? int32_t{kCodecOk} : kFatal;
+  if (type == kNalSps || type == kNalPps) {
+    type == kNalSps ? AVCDEC_update_handle_sps(ctx) : AVCDEC_update_handle_pps(ctx);
+    return kCodecOk;
+  }
   ctx->idr_flag = type == kNalIdrSlice;
   return AVCDEC_decode_one_slice(ctx);
 }

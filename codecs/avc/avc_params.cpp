@@ -21,11 +21,12 @@ struct PictureSize {
 uint32_t read_profile(zelvo::BitReader& reader, AVCDEC_SPS& sps) {
   constexpr std::array<uint8_t, 8> kProfiles = {66, 77, 88, 100, 110, 122, 244, 44};
   sps.profile_idc = static_cast<uint8_t>(reader.Read(8));
-  if (std::find(kProfiles.begin(), kProfiles.end(), sps.profile_idc) == kProfiles.end()) return kCodecUnsupported;
   reader.Skip(6);  // constraint_set0 to 5: promises that ask nothing of a decoder
-  if (reader.Read(2) != 0) return 0;
+  const bool has_more = reader.Read(2) != 0;
   sps.level_idc = static_cast<uint8_t>(reader.Read(8));
   sps.sps_id = reader.ReadUe();
+  if (std::find(kProfiles.begin(), kProfiles.end(), sps.profile_idc) == kProfiles.end()) return kCodecUnsupported;
+  if (has_more) return 0;
   if (sps.profile_idc >= 100 || sps.profile_idc == 44) {
     const bool yuv420 = reader.ReadUe() == 1;
     const bool bits8 = reader.ReadUe() == 0 && reader.ReadUe() == 0;
@@ -188,26 +189,22 @@ void store(Set (&table)[16], int32_t& count, int32_t& next, uint32_t Set::*id, c
 
 }  // namespace
 
-int32_t AVCDEC_update_handle_sps(AVCDEC_CONTEXT* ctx) {
+void AVCDEC_update_handle_sps(AVCDEC_CONTEXT* ctx) {
   AVCDEC_SPS sps = {};
   PictureSize size;
-  if (read_sps(ctx->bits.reader, sps, size) != kCodecOk) return 0;
-  if (sps.max_num_ref_frames > ctx->max_refs) return 0;
-  if (size.width != static_cast<uint32_t>(ctx->width) || size.height != static_cast<uint32_t>(ctx->height)) return 0;
+  sps.is_refused = read_sps(ctx->bits.reader, sps, size) != kCodecOk || sps.max_num_ref_frames > ctx->max_refs ||
+                   size.width != static_cast<uint32_t>(ctx->width) || size.height != static_cast<uint32_t>(ctx->height);
   AVCDEC_PARAMETER_SETS& sets = ctx->params;
   store(sets.sps_table, sets.sps_count, sets.sps_next, &AVCDEC_SPS::sps_id, sps);
-  return 1;
 }
 
-int32_t AVCDEC_update_handle_pps(AVCDEC_CONTEXT* ctx) {
+void AVCDEC_update_handle_pps(AVCDEC_CONTEXT* ctx) {
   AVCDEC_PARAMETER_SETS& sets = ctx->params;
   AVCDEC_PPS pps = {};
   pps.pps_id = ctx->bits.reader.ReadUe();
   pps.sps_id = ctx->bits.reader.ReadUe();
-  if (!AVCDEC_find_sps(&sets, pps.sps_id)) return 0;
-  if (!read_pps(ctx->bits.reader, ctx->bits.total_bits, pps)) return 0;
+  pps.is_refused = !read_pps(ctx->bits.reader, ctx->bits.total_bits, pps);
   store(sets.pps_table, sets.pps_count, sets.pps_next, &AVCDEC_PPS::pps_id, pps);
-  return 1;
 }
 
 const AVCDEC_SPS* AVCDEC_find_sps(const AVCDEC_PARAMETER_SETS* sets, uint32_t id) {

@@ -156,7 +156,7 @@ bool AVCDEC_read_slice_header(AVCDEC_CONTEXT* ctx, AVCDEC_SLICE_HEADER* header) 
   }
   header->pps = AVCDEC_find_pps(&ctx->params, bits.ReadUe());
   header->sps = header->pps ? AVCDEC_find_sps(&ctx->params, header->pps->sps_id) : nullptr;
-  if (!header->sps) return false;
+  if (!header->sps || header->sps->is_refused || header->pps->is_refused) return false;
 
   if (!read_picture_structure(ctx, bits, header)) return false;
   if (header->idr) {

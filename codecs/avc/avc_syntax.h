@@ -15,9 +15,9 @@ uint32_t AVCDEC_ebsp_to_rbsp(uint8_t* data, uint32_t length);
 // Starts the reader behind the NAL header; data and length: the unit without start code, emulation bytes removed.
 void AVCDEC_init_bitstream(AVCDEC_BITSTREAM* bits, const uint8_t* data, uint32_t length);
 
-// Store the set that ctx->bits holds in ctx->params. 0: refused, nothing stored.
-int32_t AVCDEC_update_handle_sps(AVCDEC_CONTEXT* ctx);
-int32_t AVCDEC_update_handle_pps(AVCDEC_CONTEXT* ctx);
+// Store the set that ctx->bits holds in ctx->params.
+void AVCDEC_update_handle_sps(AVCDEC_CONTEXT* ctx);
+void AVCDEC_update_handle_pps(AVCDEC_CONTEXT* ctx);
 const AVCDEC_SPS* AVCDEC_find_sps(const AVCDEC_PARAMETER_SETS* sets, uint32_t id);
 const AVCDEC_PPS* AVCDEC_find_pps(const AVCDEC_PARAMETER_SETS* sets, uint32_t id);
 // Makes the two sets the slice's own: cur_sps, cur_pps, scaling_on and, with scaling lists, the level scales.

@@ -135,7 +135,9 @@ struct AVCDEC_REF_ENTRY {
 };
 constexpr int kAvcRefIds = 4 * kAvcMaxPictures + 1;  // ref_id is below this
 
+// A set that this decoder can't take is kept as refused: only a picture that uses it fails.
 struct AVCDEC_SPS {
+  bool is_refused;
   uint32_t sps_id;
   uint8_t profile_idc;
   uint8_t level_idc;
@@ -166,6 +168,7 @@ struct AVCDEC_SPS {
 };
 
 struct AVCDEC_PPS {
+  bool is_refused;
   uint32_t pps_id;
   uint32_t sps_id;
   uint8_t entropy_coding_mode_flag;

@@ -6,11 +6,15 @@
 #include <ranges>
 #include <utility>
 
-int64_t CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind) {
+int64_t CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind, bool by_keys) {
   constexpr int64_t kLeap = 500;
   constexpr int64_t kFarLeap = 5000;
   constexpr int64_t kFastest = 10;  // times the speed
+  constexpr int64_t kKeys = 25;     // ms from one to the next; a recorder sends no more of them
   const int64_t passed = std::max<int64_t>(arrived - std::exchange(last_arrival_, arrived), 0);
+  if (!by_keys || !has_begun_) interval_ = 1.2 * kKeys;  // what came before them may have come closer
+  interval_ += (static_cast<double>(std::min(passed, 2 * kKeys)) - interval_) / 8;
+  const int64_t fastest = by_keys && interval_ >= kKeys ? std::max(kFastest, step / kKeys) : kFastest;
   if (!std::exchange(has_begun_, true)) {
     due_ = static_cast<double>(arrived) - delays_.Least(kLately);
     stored_ = 0;
@@ -31,7 +35,7 @@ int64_t CameraClock::Add(int64_t step, int64_t arrived, bool on_demand, bool is_
   due_ += static_cast<double>(step) - caught_up;
 
   // What comes ahead of its time one by one is sent fast; what comes all at once was stored, and so is what follows it.
-  credit_ = std::min(credit_ + kFastest * passed, std::max(kLeap, 2 * step));
+  credit_ = std::min(credit_ + fastest * passed, std::max(kLeap, 2 * step));
   const double early = due_ + delays_.Least(kLately) - stored_ - static_cast<double>(arrived);
   if (early > 0 && leaps) {
     due_ -= early;  // its clock was set

@@ -7,10 +7,10 @@
 // Tells by their time stamps when the pictures of a live source would have come if nothing had held them up. Times are
 // in ms.
 //
-// A camera's clock may drift, leap or begin again, and a recorder may send at up to ten times the speed: that is
-// followed. But none sends what it has yet to see. What comes all at once, ahead of its time, lay in store: of a
-// recording that is pushed, or of a relay. It counts as if it had come evenly. A relay is caught up with, the faster
-// the later it is.
+// A camera's clock may drift, leap or begin again, and a recorder may send at up to ten times the speed, or key frames
+// alone at any, up to 40 a second: that is followed. But none sends what it has yet to see. What comes all at once,
+// ahead of its time, lay in store: of a recording that is pushed, or of a relay. It counts as if it had come evenly. A
+// relay is caught up with, the faster the later it is.
 class CameraClock {
  public:
   // The next picture is on time, whatever its stamp says. What is usual of the source stays so.
@@ -18,7 +18,8 @@ class CameraClock {
   bool HasBegun() const { return has_begun_; }
   // step: since the picture before, by their stamps. on_demand: they are pushed when there is room for them, as those
   // of a recording are. is_behind: newer ones have kept coming since. Returns the step without the gap of a recording.
-  int64_t Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind);
+  // by_keys: key frames come alone, as a recorder plays fast.
+  int64_t Add(int64_t step, int64_t arrived, bool on_demand, bool is_behind, bool by_keys);
 
   // When the last picture would have come if it were as quick as the quickest of the last second, or as late as they
   // are again and again.
@@ -58,4 +59,5 @@ class CameraClock {
   int64_t credit_ = 0;  // that pictures may be ahead, as those of a recorder that sends fast
   int64_t last_step_ = 0;
   int64_t last_arrival_ = 0;
+  double interval_ = 0;  // ms between the last key frames that came alone, about
 };

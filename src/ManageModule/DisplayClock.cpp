@@ -121,7 +121,7 @@ void DisplayClock::FollowCamera(const Picture& picture, const Mode& mode, int64_
   if (!is_first && time == start_time_) return;
   const int64_t arrived = std::max(picture.arrived, taken_up_);
   const bool is_behind = picture.newest - arrived > kBehind && now - picture.newest < kLeap;
-  const int64_t step = camera_.Add(Distance(start_time_, time), arrived, mode.on_demand, is_behind);
+  const int64_t step = camera_.Add(Distance(start_time_, time), arrived, mode.on_demand, is_behind, picture.by_keys);
   if (is_first) {
     work_ = static_cast<int32_t>(std::clamp<int64_t>(now - arrived, 0, kMostWork));
     began_ = now;

@@ -32,6 +32,7 @@ class DisplayClock {
     uint32_t waiting;      // pictures, with this one
     bool is_last = false;  // no other is on its way; for live pictures
     int64_t newest = 0;    // when the player was given something last; for live pictures
+    bool by_keys = false;  // key frames come alone, as a recorder plays fast; for live pictures
   };
   struct Turn {
     int64_t wait = 0;  // ms until the picture is due; 0: it is due

@@ -80,6 +80,11 @@ uint32_t CMPManager::OpenFile(const char* path) {
   CloseForOpening();
   int channels = 0;
   if (const uint32_t result = source_->OpenFile(path, &channels)) return result;
+  if (state_.status == MP_STATUS_STOP) {
+    // The splitter would read the new file by the tables of the old one.
+    splitter_->Renew(kChannelVideo);
+    splitter_->SetDecryptKey(key_, kChannelVideo);
+  }
   state_.channel_count = channels;
   state_.is_file = true;
   // The stages may still have the open mode of a stream that was refused.
@@ -110,6 +115,7 @@ uint32_t CMPManager::TryOpenStream(const _MP_STREAM_DATA_* header) {
   state_.header_known = true;
   state_.session_pending = true;
   state_.video_payload_type = kFirstDynamicPayload;
+  state_.least_step = UINT32_MAX;
   SetDecodeType(kTypeKeyAfterFailure, kChannelVideo);
   return MP_OK;
 }

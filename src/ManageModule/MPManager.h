@@ -383,10 +383,11 @@ class CMPManager {
     Shared<int32_t> sound_start = 0;  // as the splitter tells it
     LiveReserve reserve;
     StreamOrigin origin;
-    Shared<int64_t> last_input = 0;   // ms; when data was taken
-    Shared<int64_t> last_look = 0;    // when a live picture was judged
-    Shared<bool> is_flooded = false;  // more of a live stream came than can wait for a view that stands still
-    Shared<int64_t> shown_from = 0;   // ms; what came of a live stream before is only for newer pictures to refer to
+    Shared<int64_t> last_input = 0;    // ms; when data was taken
+    Shared<int64_t> last_look = 0;     // when a live picture was judged
+    uint32_t least_step = UINT32_MAX;  // ms, between live pictures; for the display thread
+    Shared<bool> is_flooded = false;   // more of a live stream came than can wait for a view that stands still
+    Shared<int64_t> shown_from = 0;    // ms; what came of a live stream before is only for newer pictures to refer to
 
     Shared<bool> is_ahead = false;  // steps back have shown what was kept: the pipeline is still further on
 

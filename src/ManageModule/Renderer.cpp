@@ -157,6 +157,7 @@ uint32_t CRenderer::SetVideoWindow(void* window, uint32_t region, uint32_t chann
     apply(effect);
   }
   const uint32_t result = module->SetVideoWindow(window, index);
+  if (!window && region > 0) module->DisableDisplayWindow(region);  // its last picture would stay
   if (const auto tell = Registered(channel, kAdditionData)) tell(*module);
   return result;
 }

@@ -57,6 +57,8 @@ class CSplitter final : public CModuleStage<ISplitter, SplitterSettings>, public
   uint32_t InputDataToList();
   uint32_t ResetSplit();
   uint32_t ResetModule(uint32_t channel);
+  // Has its module made anew for the next frame, with what was set.
+  void Renew(uint32_t channel) { Drop(channel, ModuleAt(channel)); }
   uint32_t ResetBaseTimeNum();
   uint32_t ResetSPFirstIFrameNum();
   uint32_t GetChanIndex(uint32_t* index);

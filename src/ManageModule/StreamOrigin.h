@@ -34,7 +34,9 @@ class StreamOrigin {
   bool is_due_ = false;  // what comes next was held back
   bool wants_call_ = false;
   int64_t recording_until_ = 0;
-  int64_t catches_up_until_ = 0;  // behind a view that stood still
+  int64_t stands_since_ = 0;      // when data first came for a view that stands still; 0: it plays
+  int64_t catches_up_until_ = 0;  // behind that
+  int64_t pushed_ = 0;            // last
   std::thread::id pushed_by_;
   uint32_t waiting_ = 0;  // when that thread asked last; 0: it has pushed since
 };

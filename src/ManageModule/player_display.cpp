@@ -69,7 +69,7 @@ void CMPManager::UpdateDisplayInterval() {
 
 void CMPManager::DisplayTimerThread() try {
   const bool waits = MayShow() && renderer_->GetOneFrameNeedDisplay() == 1;
-  if (!waits && !ShowFirstPicture() && (!MayShow() || at_end_)) RefreshWhenDue();
+  if (!waits && !ShowFirstPicture()) RefreshWhenDue();
   ++ticks_;
   if (!waits || ticks_ < FramesToNext()) return;
   ticks_ = 0;
@@ -139,6 +139,7 @@ void CMPManager::DisplayByTime(DisplayClock& clock, uint64_t seen) {
     const bool sound_only =
         (waiting != MP_E_NO_ROOM && IsDecoderEmpty()) || decode_type == kTypeNothing || decode_type == kTypeNoPictures;
     if (with_sound) AudioPlay(clock, sound_only);
+    RefreshWhenDue();
     // At the end only a seek, or more of a stream, brings pictures.
     return wakeup_.Sleep(at_end_ ? 50 : state_.play_speed < 2.0f ? 5 : 1, seen);
   }
@@ -158,7 +159,7 @@ DisplayClock::Mode CMPManager::DisplayMode() {
 void CMPManager::VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool with_sound, uint64_t seen) {
   DisplayClock::Mode mode = DisplayMode();
   _MP_FRAME_INFO_ frame = {};
-  renderer_->GetCurrentFrameInfo(&frame, kChannelVideo);
+  const bool is_first = renderer_->GetCurrentFrameInfo(&frame, kChannelVideo) != MP_OK;
   // Key frames alone wait behind fast play of a stream.
   const bool has_own_speed = IsThinnedOut(frame, frame.play_speed) && mode.speed <= 1.0 && !mode.reverse;
   if (has_own_speed) mode.speed = frame.play_speed;
@@ -169,6 +170,12 @@ void CMPManager::VideoPlay(DisplayClock& clock, DisplayClock::Picture next, bool
   next.arrived = now;  // unless it tells: the queue may have been emptied since
   renderer_->GetArrival(next.arrived, kChannelVideo);
   next.newest = state_.last_input;
+  // A recording with a picture a second looks like a recorder's fast play, but there never were closer ones.
+  const uint32_t step = next.time - frame.time_stamp;
+  if (!is_first && !state_.moved && step > 0) state_.least_step = std::min(state_.least_step, step);
+  _MP_FRAME_INFO_ coming = {};
+  renderer_->GetCurrentDataFrameInfo(&coming, kChannelVideo);
+  next.by_keys = frame.key_frame == 1 && coming.key_frame == 1 && step / 4 > state_.least_step;
   const DisplayClock::Turn turn = clock.JudgePicture(next, mode, now);
   state_.last_look = now;
   if (has_own_speed) clock.Restart();
@@ -271,6 +278,7 @@ uint32_t CMPManager::ShowFrame() {
   CMPLock lock(display_lock_);
   const WorkMark mark(this, WorkMark::kShowing);
   const uint32_t result = renderer_->RenderData(0, kChannelVideo);
+  last_refresh_ = ZR_GetTickCount();
   state_.moved = state_.group_first = false;
   if (result == MP_OK) ReturnShownSurface();
   decoder_->WakeVideo();
@@ -318,8 +326,9 @@ void CMPManager::ReturnShownSurface() {
 }
 
 void CMPManager::RefreshPicture() {
+  const WorkMark mark(this, WorkMark::kShowing);
   last_refresh_ = ZR_GetTickCount();
-  if (IsShowing()) renderer_->Refresh(0, kChannelVideo);
+  for (int region = 0; region < static_cast<int>(kDisplayRegions); ++region) Refresh(region);
 }
 
 void CMPManager::RefreshWhenDue() {

@@ -139,6 +139,15 @@ uint32_t CMPManager::DetectFormat(const _MP_STREAM_DATA_& data) {
   if (!sniffed_) return MP_E_NOT_READY;
   const bool is_end = IsEndMark(data);
   _MP_STREAM_DATA_ rest = {1, is_end ? 0 : data.length, data.data};
+  // A media header that comes late says more than the data behind it.
+  const std::span bytes(rest.data, rest.length);
+  StreamHeader late;
+  _VEK_MEDIAINFO_ fields;
+  if (rest.length == _VEK_MEDIAINFO_::kSize && ReadStreamHeader(bytes, &late) && ReadMediaHeader(bytes, &fields) &&
+      TryOpenStream(fields) == MP_OK) {
+    sniffed_.reset();
+    return Play();
+  }
   bool has_dropped = false;
   // A chunk may fill the buffer more than once.
   do {
@@ -206,7 +215,7 @@ void CMPManager::SourceDataInterval(int64_t stamp, uint32_t stamps_per_ms) {
 }
 
 uint32_t CMPManager::CompareMediaHeader(const uint8_t* header, uint32_t length, uint32_t* same) {
-  if (!source_) return MP_E_NOT_READY;
+  if (!source_ || IsDetecting()) return MP_E_NOT_READY;
   if (!same || !header || length != _VEK_MEDIAINFO_::kSize) return MP_E_PARAMETER;
   _MP_MEDIA_INFO_ info = {};
   if (const uint32_t result = source_->GetMediaInfo(&info)) return result;

@@ -92,7 +92,11 @@ uint32_t CMPManager::ResetBuffer(_MP_BUFFER_ kind, int channel) {
   const auto hold = doubler_ ? doubler_->Forget() : FrameDoubler::Hold();
   decoder_->ResetDecode(kChannelVideo);
   decoder_->ResetDecode(kChannelSubVideo);
-  if (!source) return renderer_->ClearBuffer(kind, static_cast<uint32_t>(channel));
+  if (!source) {
+    // The decoder has forgotten where a stream turned round: what comes may lie in front of that, and so may its sound.
+    if (!state_.is_file && !IsReverse()) splitter_->SetAimFrameTime(kFromAim, 0, INT32_MIN, kChannelVideo);
+    return renderer_->ClearBuffer(kind, static_cast<uint32_t>(channel));
+  }
   decoder_->WaitForKeyFrame(kChannelVideo);
   decoder_->WaitForKeyFrame(kChannelSubVideo);
   source_->ClearBuffer(static_cast<uint32_t>(channel));
@@ -258,9 +262,9 @@ uint32_t CMPManager::SetPreRecordFlag(int on) {
   return splitter_->SetPreRecordFlag(on, &info);
 }
 
-// A picture that stands still shows the change at once.
+// A picture that stands still shows the change at once, in play the next one does.
 void CMPManager::DrawAgain() {
-  last_refresh_ = 0;
+  if (!MayShow() || at_end_) last_refresh_ = 0;
   wakeup_.Notify();
 }
 

@@ -72,7 +72,8 @@ bool CMPManager::IsFirstFrame(const _MP_FRAME_INFO_& frame) {
 
 bool CMPManager::IsLastFrame(const _MP_FRAME_INFO_& frame) {
   Extent extent;
-  return GetExtent(&extent) == MP_OK && extent.IsLast(frame);
+  // Where the clock is set back, earlier pictures have later times than the last.
+  return !source_->IsClockSetBack() && GetExtent(&extent) == MP_OK && extent.IsLast(frame);
 }
 
 uint32_t CMPManager::SetPlayPosition(_MP_POS_TYPE_ type, _MP_POS_INFO_ position) {

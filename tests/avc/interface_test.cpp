@@ -38,6 +38,15 @@ bool is_slice(int type) {
   return type == 1 || type == 5;
 }
 
+// A unit without its start code, of zeros and ones.
+Bytes write_unit(std::string bits) {
+  std::erase(bits, ' ');
+  Bytes unit(bits.size() / 8 + 1);
+  for (size_t i = 0; i < bits.size(); ++i)
+    if (bits[i] == '1') unit[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
+  return unit;
+}
+
 TEST(AvcCreation, RefusesWhatNoDecoderIsMadeFor) {
   struct {
     uint32_t width, height, refs, threads, answer;
@@ -126,10 +135,7 @@ TEST(AvcFormat, BearsScalingListsThatRunAway) {
   std::string bits = "01100111011001000000000000011110101011011";
   bits += std::string(31, '0') + std::string(31, '1') + "0";  // the highest delta_scale
   bits += std::string(31, '0') + std::string(32, '1');        // and the lowest
-  Bytes sps(bits.size() / 8 + 1);
-  for (size_t i = 0; i < bits.size(); ++i)
-    if (bits[i] == '1') sps[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
-  EXPECT_FALSE(Format().Read(sps));
+  EXPECT_FALSE(Format().Read(write_unit(bits)));
 }
 
 TEST(AvcFrameType, IsThatOfTheFirstSlice) {
@@ -232,6 +238,31 @@ TEST(AvcAccessUnits, MayBeginWithAnyIntraPicture) {
   play(second, later);
   EXPECT_EQ(later[1], whole[second]);
   EXPECT_EQ(later.back(), whole.back());
+}
+
+// They may be another stream's.
+TEST(AvcAccessUnits, MayBringUnusableSetsThatNoPictureUses) {
+  struct {
+    const char* what;
+    std::string front, behind;  // of the set's number
+  } cases[] = {
+      {"another size", "01100111 01000010 00000000 00011110", "1 011 010 0 00111 00110 1100 1"},
+      {"another profile", "01100111 01110110 00000000 00011110", "1"},
+      {"slice groups", "01101000", "1 00 010 1"},
+      {"no sequence set", "01101000", "00110 00 1 1 1 000 1 1 1 000 1"},
+  };
+  const Stream stream = load("p_baseline");
+  for (const auto& c : cases) {
+    for (const bool is_used : {false, true}) {
+      std::vector<int32_t> results;
+      Player player(stream.format, {}, [&](Picture& picture) { results.push_back(picture.result); });
+      Bytes unit = {0, 0, 1};
+      for (const Bytes& part : {write_unit(c.front + (is_used ? "1" : "010") + c.behind), stream.units[1]})
+        unit.insert(unit.end(), part.begin(), part.end());
+      for (const Bytes& next : {stream.units[0], unit, stream.units[0]}) player.Decode(next);
+      EXPECT_EQ(results, (std::vector<int32_t>{1, is_used ? kFatal : 1, 1})) << c.what;
+    }
+  }
 }
 
 // Old MP4 writers put their encoder's text in front of a key frame without the unit's first byte.

@@ -78,17 +78,24 @@ TEST(Packets, AreWhatTheFileHolds) {
 
 // Recorders put the descriptors of their video with the program's, or with the stream.
 TEST(Packets, OfTransportStreamsFollowTheRecordersDescriptors) {
-  const auto pictures = writers::ReadElementaryStream(kData + "clips/plain.m2v");
-  for (const bool with_program : {true, false}) {
-    SCOPED_TRACE(with_program);
+  // Of JPEG only they tell the size.
+  const struct {
+    const char* video;
+    uint16_t codec;
+    bool with_program;
+  } cases[] = {{"plain.m2v", 2, true}, {"plain.m2v", 2, false}, {"flat.mjpeg", 4, true}, {"flat.mjpeg", 4, false}};
+  for (const auto& [name, codec, with_program] : cases) {
+    SCOPED_TRACE(testing::Message() << name << " " << with_program);
+    const auto pictures = writers::ReadElementaryStream(kData + "clips/" + name);
     ByteString bytes;
     std::vector<uint32_t> key_seconds;
     for (uint32_t i = 0; i < pictures.size(); ++i) {
       const writers::MakerInfo info = {.second = i, .frame_ticks = 6000};
       const ByteString video =
           writers::VideoDescriptor(info).Big(0x440A, 2).Fill(0, 4).Big(160, 2).Big(120, 2).Fill(0, 2);
-      writers::TransportStreamWriter writer(writers::DeviceDescriptors(info).Add(with_program ? video : ByteString()),
-                                            {{0x02, 0xE0, 0x101, with_program ? ByteString() : video}});
+      writers::TransportStreamWriter writer(
+          writers::DeviceDescriptors(info).Add(with_program ? video : ByteString()),
+          {{writers::StreamTypeOf(codec), 0xE0, 0x101, with_program ? ByteString() : video}});
       writer.Pes(0x101, writers::WritePes(0xE0, pictures[i].data, {.pts = 90000 + i * 6000}));
       bytes.Add(writer.Bytes());
       if (pictures[i].type == 'I') key_seconds.push_back(i);
@@ -96,6 +103,9 @@ TEST(Packets, OfTransportStreamsFollowTheRecordersDescriptors) {
     const TemporaryFile file(bytes);
     Analysis analysis(file.Path());
     ASSERT_EQ(analysis.Index().size(), key_seconds.size());
+    EXPECT_EQ(analysis.Info().video[0]->codec, codec);
+    EXPECT_EQ(analysis.Info().width, 176u);
+    EXPECT_EQ(analysis.Info().height, 144u);
     FILEANA_KEYFRAME_NODE first{};
     ASSERT_EQ(FILEOP_GetFileIndex(analysis.Handle(), &first, nullptr), 0u);
     std::vector<uint32_t> seconds;
@@ -418,6 +428,23 @@ TEST(Merging, KeepsSoundInStep) {
   }
   EXPECT_EQ(pictures, 48u);
   EXPECT_EQ(sounds, 48u);
+}
+
+// Clips that were stored earlier don't name MPEG-2, and some recordings have no header at all.
+TEST(Merging, TakesFilesOfOneCodecWhateverTheirHeaders) {
+  const writers::MakerInfo info;
+  writers::TransportStreamWriter writer(writers::DeviceDescriptors(info),
+                                        {{0x02, 0xE0, 0x101, writers::VideoDescriptor(info)}});
+  uint64_t pts = 90000;
+  for (const auto& picture : writers::ReadElementaryStream(kData + "clips/plain.m2v")) {
+    writer.Pes(0x101, writers::WritePes(0xE0, picture.data, {.pts = pts += 3600}));
+  }
+  Operator merger;
+  for (const ByteString& header : {ByteString(), writers::WriteMediaHeader({.system_format = 3, .video_codec = 0}),
+                                   writers::WriteMediaHeader({.system_format = 3, .video_codec = 2})}) {
+    const TemporaryFile file(ByteString(header).Add(writer.Bytes()));
+    EXPECT_EQ(FILEOP_AddToFilePool(merger, file.Path(), nullptr), 0u);
+  }
 }
 
 // Where the pictures of a transport stream are enciphered, nobody can tell them apart; MPEG-2 is only marked so.

@@ -242,7 +242,8 @@ View Watch(const Camera& is) {
       const DisplayClock::Turn turn = clock.JudgePicture({.time = picture.time,
                                                           .arrived = picture.arrived,
                                                           .waiting = static_cast<uint32_t>(screen.size()),
-                                                          .newest = last_come},
+                                                          .newest = last_come,
+                                                          .by_keys = std::max<double>(is.step, mishap.step) > 400},
                                                          mode, now);
       look = now + std::clamp<int64_t>(turn.wait, turn.show ? is.drawing : 1, 50);
       if (is.busy) look += random() % static_cast<uint32_t>(is.busy + 1);
@@ -377,6 +378,12 @@ TEST(LiveClock, ShowsEveryCameraInTimeForDays) {
       {.name = "the same in a program stream",
        .ends_with_next = true,
        .mishap = Mishap{.lasts = 10000, .interval = 250, .step = 2000}},
+      {.name = "key frames only, at 32 times the speed", .interval = 62.5, .step = 2000, .jitter = 20},
+      {.name = "key frames only, at 32 times the speed for a while",
+       .mishap = Mishap{.lasts = 10000, .interval = 62.5, .step = 2000}},
+      {.name = "key frames only of short groups, at 16 times the speed for a while",
+       .jitter = 20,
+       .mishap = Mishap{.lasts = 10000, .interval = 30, .step = 480}},
       {.name = "backwards", .interval = 250, .step = -2000, .jitter = 20},
       {.name = "backwards for a while", .mishap = Mishap{.lasts = 10000, .interval = 250, .step = -2000}},
       {.name = "backwards for a while, and then live",
@@ -431,6 +438,24 @@ TEST(LiveClock, PassesOverAGapOfARecordingThatHadToWait) {
     if (turn.wait == 0) shown.push_back(now);
   }
   EXPECT_LT(shown.back() - shown.front(), kPictures * 40 + 500);
+}
+
+// Before it is known as one. Of a recorder's fast play only key frames alone come at such a speed, but not so many.
+TEST(LiveClock, KeepsThePaceOfARecordingWithAPictureASecond) {
+  constexpr uint32_t kPictures = 40;
+  for (const bool by_keys : {false, true}) {  // behind others
+    SCOPED_TRACE(by_keys);
+    const uint32_t fetched = by_keys ? 20 : 30;  // ms
+    DisplayClock clock;
+    int64_t now = 0;
+    for (uint32_t shown = 0; shown < kPictures;) {
+      const DisplayClock::Turn turn = clock.JudgePicture(
+          {.time = shown * 1000, .arrived = shown * fetched, .waiting = 6, .by_keys = by_keys}, {.live = true}, now);
+      now = std::max<int64_t>(now + turn.wait, shown * fetched);
+      if (turn.wait == 0) ++shown;
+    }
+    EXPECT_GT(now, kPictures * 1000 / 5);
+  }
 }
 
 TEST(LiveClock, PlaysSoundWithoutPicturesInTimeForHours) {

@@ -32,6 +32,7 @@ struct Situation {
   Span held_up = {};  // by a callback
   Span away = {};     // the camera
   int64_t batch = 1;  // ms that come at once
+  size_t buffer = 400000;
 };
 
 // What a player does with a live stream, as far as it matters here.
@@ -138,6 +139,7 @@ TEST(StreamOrigin, KnowsACamera) {
       {.name = "paused behind a stall", .paused = {11000, 19000}, .held_up = {4000, 9000}},
       {.name = "played 15 s after the first push", .stopped = {0, 15000}},
       {.name = "stopped for 15 s", .stopped = {5000, 20000}},
+      {.name = "played 30 s after the first push, with a large buffer", .stopped = {0, 30000}, .buffer = 4000000},
   };
   for (const Application& application : kApplications) {
     for (const Situation& is : kSituations) {
@@ -146,7 +148,7 @@ TEST(StreamOrigin, KnowsACamera) {
       if (is_stored && application.pushes_again) continue;
       if (is.batch > 1 && application.asks == Asks::kWhileItWaits) continue;
       SCOPED_TRACE(std::string(application.name) + ", " + is.name);
-      Player player(400000);
+      Player player(is.buffer);
       std::deque<std::span<const uint8_t>> sent, here;
       int64_t mistaken = 0;
       for (int64_t now = 0; now < kLength; ++now) {
@@ -249,6 +251,27 @@ TEST(StreamOrigin, KnowsARecording) {
       EXPECT_EQ(mistaken, 0);
     }
   }
+}
+
+// What was pushed before may last for long. Backwards it isn't played, either.
+TEST(StreamOrigin, KnowsARecordingThatIsPlayedLate) {
+  StreamOrigin origin;
+  const auto push = [&](bool is_playing, int64_t now) {
+    origin.Pushed({Bytes(), Player::kPusher, false, is_playing}, now);
+  };
+  const auto hold_back = [&](uint32_t from, uint32_t until) {
+    for (uint32_t now = from; now < until; now += 20) origin.Asked(1000000 - now, 0, Player::kPusher, now);
+  };
+  for (int64_t now = 0; now <= 10000; now += 20) push(false, now);
+  hold_back(10020, 12000);
+  push(true, 12000);
+  EXPECT_TRUE(origin.IsRecording());
+  for (int64_t now = 12020; now <= 72000; now += 20) push(false, now);
+  for (int64_t now = 72020; now <= 78000; now += 20) push(true, now);
+  EXPECT_FALSE(origin.IsRecording()) << "it comes without a rest";
+  hold_back(78020, 78500);
+  push(true, 78500);
+  EXPECT_TRUE(origin.IsRecording());
 }
 
 }  // namespace

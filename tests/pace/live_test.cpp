@@ -258,6 +258,34 @@ TEST(LiveView, TimedFindsBackWhateverHappens) {
   EXPECT_TRUE(KeepsBelow(500, measure)) << slowest;
 }
 
+// A recorder's fast play. Where no others came before them, key frames are a recording with a picture now and then.
+TEST(LiveView, TimedFollowsKeyFramesAloneBehindOthers) {
+  constexpr int kStep = 36;  // pictures from one that is sent to the next
+  constexpr int kSent = 40;
+  for (const bool is_fast_play : {false, true}) {
+    SCOPED_TRACE(is_fast_play);
+    EXPECT_TRUE(KeepsBelow(kSent / 4 * kStep * kInterval, [&](double& ms) {
+      LiveCamera recorder({.name = "", .format = kFormatProgramStream}, (kSent + 1) * kStep * kInterval);
+      const ByteString header = writers::WriteMediaHeader({kFormatProgramStream, 0x100});
+      Player player;
+      const int port = player.Port();
+      ASSERT_TRUE(Zelvo_OpenStream(port, header.data(), static_cast<unsigned>(header.size()), 1 << 20));
+      player.Watch();
+      ASSERT_TRUE(Zelvo_Play(port, nullptr));
+      const auto push = [&](int number, int rest) {
+        const ByteString piece = recorder.Write(static_cast<size_t>(number))[0];
+        EXPECT_TRUE(Zelvo_InputData(port, piece.data(), static_cast<unsigned>(piece.size())));
+        std::this_thread::sleep_for(milliseconds(rest));
+      };
+      for (int i = 0; is_fast_play && i < kStep; ++i) push(i, kInterval);
+      player.TakeShown();
+      for (int i = 1; i <= kSent; ++i) push(i * kStep, 30);
+      const auto shown = static_cast<double>(player.TakeShown().size());
+      ms = (is_fast_play ? kSent - shown : shown) * kStep * kInterval;
+    }));
+  }
+}
+
 // Many applications push recordings as fast as they are taken, and never say that they are none of a camera. How much
 // is left out, in ms.
 void PushRecording(uint32_t format, double& ms) {

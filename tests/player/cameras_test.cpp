@@ -747,7 +747,11 @@ TEST(Cameras, OnlyTheFramesThatAreAskedForAreDecoded) {
 
 // The application pushes the groups last to first. Their times are what paces them.
 TEST(Cameras, AStreamPlaysBackwardsAndForwardsAgain) {
-  const Camera camera = {.video = Video("plain")};
+  Camera camera = {.video = Video("plain")};
+  camera.private_frames = [](uint32_t place) {
+    const ByteString event = ByteString{0x60, 0x41, 0, 9}.Fill(0, 20);
+    return std::vector<Camera::PrivateFrame>(place == 5, {3, 2, event});
+  };
   const auto pieces = camera.Pieces();
   Viewer viewer("plain", camera, kProgramStream);
   const auto push = [&](size_t first, size_t end) {
@@ -772,6 +776,7 @@ TEST(Cameras, AStreamPlaysBackwardsAndForwardsAgain) {
   push(0, 49);
   seen = viewer.Take(36);
   EXPECT_EQ(seen.pictures, Range(12, 47));
+  EXPECT_EQ(seen.alarms, Numbers(36, kNone)) << "the alarm lies in front of them";
   expect_steps(seen.times, 40);
 }
 

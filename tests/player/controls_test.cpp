@@ -446,7 +446,7 @@ class Download {
 
   explicit Download(uint16_t format) : format_(format), known_(ExpectedPictures("plain")) {
     Zelvo_SetStreamOpenMode(Port(), ZELVO_STREAM_LIKE_FILE);
-    const writers::ByteString header = writers::WriteMediaHeader({.system_format = format, .video_codec = 0x100});
+    const writers::ByteString header = HeaderFor(format, {{}, 0, 0x7111});
     EXPECT_TRUE(Zelvo_OpenStream(Port(), header.data(), kMediaHeaderSize, 1 << 20));
     EXPECT_TRUE(Zelvo_SetDisplayMode(Port(), static_cast<int>(KnownRecording::Clock::kSteady)));
     player_.Watch();
@@ -458,7 +458,9 @@ class Download {
       const Video group = Part("plain", first, first + kGroup);
       writers::ByteString data;
       if (format_ == 1) {
-        data = Record(".own", group);
+        // With the sound of its time.
+        const writers::ByteString until = Record(".own", Part("plain", 0, first + kGroup));
+        data.Add(std::span(until).subspan(Record(".own", Part("plain", 0, first)).size()));
       } else {
         for (const auto& piece : Camera::Of(group, Camera::Format{format_}).Pieces()) data.Add(piece);
       }
@@ -491,12 +493,20 @@ class Download {
 };
 
 TEST(Controls, AStreamTurnsRoundAtThePictureOnScreen) {
+  static std::atomic<int> sound_from;  // ms
+  const auto hear = [](int, char*, int, FRAME_INFO* sound, void*, int) {
+    int none = -1;
+    sound_from.compare_exchange_strong(none, static_cast<int>(sound->time_stamp));
+  };
   for (const uint16_t format : {1, 2, 3}) {
     SCOPED_TRACE(format);
     Download download(format);
     const int port = download.Port();
+    Zelvo_SetDecCBStream(port, ZELVO_CALLBACK_SOUND);
+    ASSERT_TRUE(Zelvo_SetDecCallBackExMend(port, hear, nullptr, 0, nullptr));
     // The direction may be chosen before anything comes.
     ASSERT_TRUE(Zelvo_Play(port, nullptr) && Zelvo_ReversePlay(port) && Zelvo_Play(port, nullptr));
+    ASSERT_TRUE(Zelvo_PlaySoundShare(port));
     download.Push({0});
     download.Take(1);
     ASSERT_TRUE(Zelvo_SetPlayedTimeEx(port, 36 * 40));
@@ -516,13 +526,26 @@ TEST(Controls, AStreamTurnsRoundAtThePictureOnScreen) {
     shown = download.Take(8);
     ASSERT_EQ(shown, Sequence(from, shown.back()));
     from = turn([](int is) { return Zelvo_Play(is, nullptr); });
+    sound_from = -1;
     for (int group = from; group < 48; group += Download::kGroup) download.Push({group});
     shown = download.Take(static_cast<size_t>(47 - from));
     EXPECT_EQ(shown, Sequence(from, shown.back()));
+    if (format == 1) {
+      EXPECT_NEAR(sound_from, from * 40, 70) << "pictures would wait for sound in front of them";
+    }
     // Where it turned says nothing of another part.
-    download.End();
-    download.Push({0});
-    EXPECT_EQ(download.Take(4).front(), 0);
+    for (const bool ends : {true, false}) {
+      turn(Zelvo_ReversePlay);
+      turn([](int is) { return Zelvo_Play(is, nullptr); });
+      if (ends) download.End();
+      EXPECT_TRUE(ends || Zelvo_ResetBuffer(port, ZELVO_BUFFER_PICTURES));
+      sound_from = -1;
+      download.Push({0, 12});
+      EXPECT_EQ(download.Take(20).front(), 0);
+      if (format == 1) {
+        EXPECT_NEAR(sound_from, 0, 70) << "it stays silent";
+      }
+    }
   }
 }
 

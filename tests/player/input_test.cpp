@@ -3,11 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <memory>
 #include <random>
 #include <thread>
 
 #include "common/MediaTypes.h"
+#include "tests/player/Camera.h"
 #include "tests/player/Clips.h"
 #include "tests/player/Player.h"
 #include "tests/player/Recording.h"
@@ -40,7 +40,10 @@ TEST(Input, AStreamIsFoundBehindRubbishInChunksOfAnySize) {
     unsigned source_buffer;
   };
   // The player gathers 1 MiB at most.
-  constexpr Case kCases[] = {{1001, 1, kSourceBuffer}, {1030000, 2000000, 51200}, {2500000, 3000000, kSourceBuffer}};
+  constexpr Case kCases[] = {{0, kMediaHeaderSize, kSourceBuffer},
+                             {1001, 1, kSourceBuffer},
+                             {1030000, 2000000, 51200},
+                             {2500000, 3000000, kSourceBuffer}};
   for (const std::string name : {"reordered.own", "reordered.ps", "reordered.ts", "reordered.mp4"}) {
     for (const Case& c : kCases) {
       SCOPED_TRACE(name + " behind " + std::to_string(c.rubbish));
@@ -63,29 +66,63 @@ TEST(Input, AStreamIsFoundBehindRubbishInChunksOfAnySize) {
   }
 }
 
-TEST(Input, TheOlderHeadersTellTheCodecByTheirMagic) {
-  const std::pair<std::string, Clip> cases[] = {{"4HRZ", {"groups.rec", kCodecPrivateH264, 0}},
-                                                {"2MSZ", {"open.m2v", kCodecMpeg2, 0}},
-                                                {"4MSZ", {"open.m4v", kCodecMpeg4, 0}},
-                                                {"4MRZ", {"open.m4v", kCodecMpeg4, 0}}};
-  for (const auto& [magic, clip] : cases) {
-    ByteString recording(magic.begin(), magic.end());
-    recording.Fill(0, 14).Little(0x1001, 2).Little(0x1001, 2).Little(16, 2).Little(8000, 4);
-    recording.Little(0x1002, 4).Little(kCodecG711A, 4).Fill(0, 4);
-    const ByteString header = recording;
-    recording.Add(std::span<const uint8_t>(clip.In(Clip::kOwn)).subspan(kMediaHeaderSize));
+// Alone, and again between pictures. What the application has registered stays.
+TEST(Input, MediaHeadersMayComeWithTheData) {
+  const Clip clip = {"open.m2v", kCodecMpeg2, 0};
+  for (const Camera::Format format : {Camera::kProgram, Camera::kTransport, Camera::kRtp}) {
+    SCOPED_TRACE(format);
+    const Camera camera = Camera::Of(clip.Read(), format);
+    Player player;
+    const int port = player.Port();
+    ASSERT_TRUE(Zelvo_OpenStream(port, nullptr, 0, kSourceBuffer) && Zelvo_SetDisplayBuf(port, 1));
+    player.Collect(1);
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
+    for (const ByteString& piece : camera.Pieces()) ASSERT_TRUE(Push(port, camera.Header()) && Push(port, piece));
+    Zelvo_InputData(port, nullptr, ZELVO_END_OF_STREAM);
+    ASSERT_TRUE(player.WaitForEnd());
+    EXPECT_EQ(player.Checksums(), clip.Pictures());
+  }
+}
+
+// The older ones tell the codec by their magic.
+TEST(Input, RecordingsPlayWithAnyHeaderAndWithNone) {
+  const auto older = [](const char* magic) {
+    ByteString header = writers::Text(magic);
+    header.Fill(0, 14).Little(0x1001, 2).Little(0x1001, 2).Little(16, 2).Little(8000, 4);
+    return header.Little(0x1002, 4).Little(kCodecG711A, 4).Fill(0, 4);
+  };
+  const Clip mpeg2 = {"open.m2v", kCodecMpeg2, 0}, mpeg4 = {"open.m4v", kCodecMpeg4, 0};
+  struct Case {
+    const char* name;
+    ByteString header;
+    Clip clip;
+    std::string format = ".own";
+  };
+  const Case cases[] = {
+      {"4HRZ", older("4HRZ"), {"groups.rec", kCodecPrivateH264, 0}},
+      {"2MSZ", older("2MSZ"), mpeg2},
+      {"4MSZ", older("4MSZ"), mpeg4},
+      {"4MRZ", older("4MRZ"), mpeg4},
+      {"other program stream", HeaderFor(10, {{}, 0, kCodecG711A}), {"open.264", kCodecH264, 0}, ".ps"},
+      {"none, MPEG-2", {}, mpeg2},
+      {"none, JPEG", {}, {"flat.mjpeg", kCodecMjpeg, 0}}};
+  for (const auto& [name, header, clip, format] : cases) {
+    ByteString recording = header;
+    const ByteString whole = Record(format, clip.Read());
+    recording.Add(std::span(whole).subspan(format == ".own" ? kMediaHeaderSize : 0));
     const writers::TemporaryFile file(recording);
     for (const bool pushed : {false, true}) {
-      SCOPED_TRACE(magic + (pushed ? ", pushed" : ""));
+      SCOPED_TRACE(std::string(name) + (pushed ? ", pushed" : ""));
       Player player;
       const int port = player.Port();
       ASSERT_TRUE(pushed ? Open(port, header) && Zelvo_SetDisplayBuf(port, 1) : Zelvo_OpenFile(port, file.Path()));
       player.Collect(3, false);
       ASSERT_TRUE(Zelvo_PlaySoundShare(port) && Zelvo_Play(port, nullptr));
-      if (pushed) player.Push({recording.begin() + kMediaHeaderSize, recording.end()}, 1);
+      if (pushed) player.Push({recording.begin() + std::ssize(header), recording.end()}, 1);
       ASSERT_TRUE(player.WaitForEnd());
       EXPECT_EQ(player.Checksums(), clip.Pictures());
-      EXPECT_EQ(player.Sound().size(), clip.Pictures().size() * 640);
+      // Without a header the codec of frames of this length isn't known.
+      EXPECT_EQ(player.Sound().size(), header.empty() ? 0 : clip.Pictures().size() * 640);
     }
   }
 }
@@ -121,35 +158,63 @@ TEST(Input, HeadersThatAddOrDropATrackOpenTheStreamAgain) {
 }
 
 // A port closes before it opens; a handle's stopped player doesn't.
-TEST(Input, AStoppedPlayerReadsANewStreamFromItsBeginning) {
-  std::atomic<size_t> pictures = 0;
-  std::atomic<bool> ended = false;
-  void* player = nullptr;
-  ASSERT_EQ(MP_CreateHandle(&player, 1, 0), MP_OK);
-  const std::unique_ptr<void, decltype(&MP_DestroyHandle)> owner(player, MP_DestroyHandle);
-  MP_RegisterDecodeCB(
-      player, [](void*, const _MP_FRAME_INFO_*, void* count, int) { ++*static_cast<std::atomic<size_t>*>(count); },
-      &pictures, 0);
-  MP_RegisterPlayEndCB(
-      player, [](void*, void* flag, int) { *static_cast<std::atomic<bool>*>(flag) = true; }, &ended);
+class StoppedPlayer : public testing::Test {
+ protected:
+  StoppedPlayer() {
+    MP_CreateHandle(&player_, 1, 0);
+    MP_RegisterDecodeCB(
+        player_, [](void*, const _MP_FRAME_INFO_*, void* count, int) { ++*static_cast<std::atomic<size_t>*>(count); },
+        &pictures_, 0);
+    MP_RegisterPlayEndCB(
+        player_, [](void*, void* flag, int) { *static_cast<std::atomic<bool>*>(flag) = true; }, &ended_);
+  }
+  ~StoppedPlayer() override { MP_DestroyHandle(player_); }
+
+  void ExpectPictures(size_t expected) {
+    ASSERT_TRUE(WaitFor([&] { return ended_.load(); }));
+    EXPECT_EQ(pictures_, expected);
+    ASSERT_EQ(MP_Stop(player_), MP_OK);
+    pictures_ = 0;
+    ended_ = false;
+  }
+
+  void* player_ = nullptr;
+  std::atomic<size_t> pictures_ = 0;
+  std::atomic<bool> ended_ = false;
+};
+
+TEST_F(StoppedPlayer, ReadsANewStreamFromItsBeginning) {
   for (const std::string video : {"large", "plain"}) {
+    SCOPED_TRACE(video);
     ByteString header = HeaderFor(".mp4");
     ByteString stream = ReadRecording(video + ".mp4");
     const _MP_STREAM_DATA_ records[] = {{0, kMediaHeaderSize, header.data()},
                                         {1, static_cast<uint32_t>(stream.size()), stream.data()},
                                         {1, 0xFFFFFFFF, nullptr}};
-    pictures = 0;
-    ended = false;
-    ASSERT_EQ(MP_OpenStream(player, &records[0]), MP_OK);
-    MP_SetBufferValue(player, MP_BUFFER_VIDEO, 1, 0);
-    MP_SetVideoWindow(player, nullptr, 0, 0);
-    ASSERT_EQ(MP_Play(player), MP_OK);
-    ASSERT_EQ(MP_InputData(player, &records[1], 0), MP_OK);
-    ASSERT_EQ(MP_InputData(player, &records[2], 0), MP_OK);
-    ASSERT_TRUE(WaitFor([&] { return ended.load(); }));
-    EXPECT_EQ(pictures, ExpectedPictures(video).size()) << video;
-    ASSERT_EQ(MP_Stop(player), MP_OK);
+    ASSERT_EQ(MP_OpenStream(player_, &records[0]), MP_OK);
+    MP_SetBufferValue(player_, MP_BUFFER_VIDEO, 1, 0);
+    MP_SetVideoWindow(player_, nullptr, 0, 0);
+    ASSERT_EQ(MP_Play(player_), MP_OK);
+    ASSERT_EQ(MP_InputData(player_, &records[1], 0), MP_OK);
+    ASSERT_EQ(MP_InputData(player_, &records[2], 0), MP_OK);
+    ExpectPictures(ExpectedPictures(video).size());
   }
+}
+
+TEST_F(StoppedPlayer, ReadsANewFileFromItsBeginning) {
+  for (const Clip& clip : {Clip{"open.264", kCodecH264, 0}, Clip{"open.m4v", kCodecMpeg4, 0}}) {
+    SCOPED_TRACE(clip.name);
+    const writers::TemporaryFile file(clip.In(Clip::kOwn));
+    ASSERT_EQ(MP_OpenFile(player_, file.Path()), MP_OK);
+    MP_SetVideoWindow(player_, nullptr, 0, 0);
+    ASSERT_EQ(MP_Play(player_), MP_OK);
+    ExpectPictures(clip.Pictures().size());
+  }
+  // What was set holds for it, too.
+  ASSERT_EQ(MP_SetSkipType(player_, MP_SKIP_VIDEO, 1), MP_OK);
+  ASSERT_EQ(MP_OpenFile(player_, TEST_DATA_DIR "/player/plain.mp4"), MP_OK);
+  ASSERT_EQ(MP_Play(player_), MP_OK);
+  ExpectPictures(0);
 }
 
 // A camera's program stream, a picture at a time.

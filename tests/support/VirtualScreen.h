@@ -48,11 +48,12 @@ class VirtualScreen {
   VirtualScreen(const VirtualScreen&) = delete;
   VirtualScreen& operator=(const VirtualScreen&) = delete;
 
-  // gone: a closed window, whose id the new one gets.
+  // Black. gone: a closed window, whose id the new one gets.
   void* Open(int x, int y, int width, int height, void* gone = nullptr) {
     const xcb_window_t window = gone ? Id(gone) : xcb_generate_id(connection_);
     xcb_create_window(connection_, XCB_COPY_FROM_PARENT, window, screen_->root, int16_t(x), int16_t(y), uint16_t(width),
-                      uint16_t(height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, screen_->root_visual, 0, nullptr);
+                      uint16_t(height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT, screen_->root_visual, XCB_CW_BACK_PIXEL,
+                      &screen_->black_pixel);
     xcb_map_window(connection_, window);
     Sync();
     return reinterpret_cast<void*>(uintptr_t{window});

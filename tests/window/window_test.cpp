@@ -154,13 +154,50 @@ TEST_F(Window, ShowsItInASecondWindow) {
   ShowPicture();
   void* const second = screen_.Open(500, 300, kWidth, kHeight);
   const tagZRRect part = {0, 0, kWidth / 2, kHeight / 2};
+  const auto difference = [&] {
+    return Difference(screen_.Look(second), [](Point p) { return Point{2 * p.x, 2 * p.y}; });
+  };
   EXPECT_TRUE(Zelvo_SetDisplayRegion(port_, 1, &part, second, 1));
   EXPECT_TRUE(Zelvo_RefreshPlayEx(port_, 1));
-  EXPECT_LT(Difference(screen_.Look(second), [](Point p) { return Point{2 * p.x, 2 * p.y}; }), kClose);
+  EXPECT_LT(difference(), kClose);
   EXPECT_LT(Difference(screen_.Look(window_), kWhole), kClose);
+  // The draw function may wait for the thread that switches it off.
+  static std::atomic<bool> draws, is_off;
+  draws = is_off = false;
+  const auto draw = [](int port, void*, void*) {
+    EXPECT_FALSE(Zelvo_OneByOne(port)) << "it draws";
+    draws = true;
+    EXPECT_TRUE(WaitFor([] { return is_off.load(); }));
+  };
+  Zelvo_RegisterDrawFunEx(port_, 1, draw, nullptr);
+  EXPECT_TRUE(WaitFor([] { return draws.load(); }));
+  EXPECT_TRUE(Zelvo_SetDisplayRegion(port_, 1, nullptr, nullptr, 0));
+  is_off = true;
+  EXPECT_TRUE(WaitFor([&] { return difference() > kClose; })) << "it is switched off";
+  EXPECT_TRUE(Zelvo_SetDisplayRegion(port_, 1, &part, second, 1));
+  EXPECT_TRUE(WaitFor([&] { return difference() < kClose; })) << "nobody asks for the picture";
   screen_.Close(second);
   EXPECT_TRUE(Zelvo_RefreshPlay(port_));
   EXPECT_LT(Difference(screen_.Look(window_), kWhole), kClose);
+}
+
+// Also while the picture is zoomed, and where drawing takes longer than a picture that stands still is left alone.
+TEST_F(Window, DrawsEachPictureOnce) {
+  static std::atomic<int> pictures, drawn, rest;
+  Zelvo_SetDisplayCallBack(port_, [](int, char*, int, int, int, int, int, int) { ++pictures; });
+  const auto draw = [](int port, void*, void*) {
+    ++drawn;
+    Zelvo_SetDisplayRegion(port, 0, nullptr, nullptr, 1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(rest));
+  };
+  Zelvo_RegisterDrawFun(port_, draw, nullptr);
+  for (const int ms : {0, 600}) {
+    rest = ms;
+    pictures = drawn = 0;
+    ASSERT_TRUE(Zelvo_Play(port_, window_));
+    EXPECT_TRUE(WaitFor([] { return pictures >= 6; }));
+    EXPECT_LT(2 * drawn, 3 * pictures) << ms;
+  }
 }
 
 TEST_F(Window, ComesBackAfterItWasCovered) {
@@ -170,6 +207,28 @@ TEST_F(Window, ComesBackAfterItWasCovered) {
   screen_.Close(other);
   EXPECT_TRUE(Zelvo_RefreshPlay(port_));
   EXPECT_LT(Difference(screen_.Look(window_), kWhole), kClose);
+}
+
+// Live view and replay, by a port each. One has its first picture only when the window isn't its own any more.
+TEST_F(Window, ShowsThePortThatWasGivenItLast) {
+  int late = -1;
+  const writers::ByteString header = writers::WriteMediaHeader({.system_format = 5, .video_codec = 0x100});
+  ASSERT_TRUE(Zelvo_GetPort(&late) && Zelvo_OpenStream(late, header.data(), 40, 1 << 20) && Zelvo_Play(late, window_));
+  static std::atomic<int> late_pictures;
+  late_pictures = 0;
+  Zelvo_SetDisplayCallBack(late, [](int, char*, int, int, int, int, int, int) { ++late_pictures; });
+  ShowPicture();
+  int other = -1;
+  ASSERT_TRUE(Zelvo_GetPort(&other) && Zelvo_OpenFile(other, kRecording) && Zelvo_Play(other, window_));
+  EXPECT_TRUE(WaitFor([&] { return Difference(screen_.Look(window_), kWhole) > kClose; }));
+  EXPECT_TRUE(Zelvo_Pause(other, 1));
+  ShowPicture();
+  const writers::ByteString stream = writers::ReadFile(kRecording);
+  EXPECT_TRUE(Zelvo_InputData(late, stream.data(), static_cast<unsigned>(stream.size())));
+  EXPECT_TRUE(WaitFor([] { return late_pictures >= 3; }));
+  EXPECT_LT(Difference(screen_.Look(window_), kWhole), kClose);
+  Zelvo_FreePort(late);
+  Zelvo_FreePort(other);
 }
 
 TEST_F(Window, StaysWhenANewHeaderOpensTheStreamAgain) {
@@ -194,13 +253,13 @@ TEST_F(Window, StaysWhenANewHeaderOpensTheStreamAgain) {
     const writers::ByteString bytes = writers::WriteOwnGroup(group);
     ASSERT_TRUE(Zelvo_InputData(port_, bytes.data(), static_cast<unsigned>(bytes.size())));
   }
-  Zelvo_InputData(port_, nullptr, 0xFFFFFFFF);
-  // Also when the window changes behind the end.
-  for (const uint32_t scale : {1u, 2u}) {
+  // Also when the window changes while nothing more comes, and behind the end.
+  for (const uint32_t scale : {1u, 2u, 1u}) {
     screen_.Resize(window_, scale * kWidth, scale * kHeight);
     double difference = 255;
     for (int i = 0; i < 600 && difference >= kClose; ++i) difference = Difference(screen_.Look(window_), kWhole);
     EXPECT_LT(difference, kClose) << scale;
+    if (scale == 2) Zelvo_InputData(port_, nullptr, 0xFFFFFFFF);
   }
 }
 

@@ -188,6 +188,13 @@ TEST_F(StreamSource, AsksForMoreDataOnceWhenLittleIsLeft) {
   source->ResetSourceBufFlag(0);
   source->OutputData(0);
   EXPECT_EQ(application.calls, 2);
+  // The beginning of a unit counts for nothing, however long it is: its rest wouldn't come.
+  source->ResetSourceBufFlag(0);
+  ASSERT_EQ(Push("#5000:" + std::string(2000, 'x')), MP_OK);
+  source->OutputData(0);
+  EXPECT_EQ(application.calls, 2);
+  source->OutputData(0);
+  EXPECT_EQ(application.calls, 3);
 }
 
 TEST_F(StreamSource, TakesDataWhileTheSplitterWorks) {

@@ -62,7 +62,9 @@ uint32_t CZRVDecoder::PushRemainData() {
   if (OutputData() != MP_OK || ring_.Pending() > 0) return MP_E_END_OF_DATA;
   b_frames_.Finish();
   state_.ended = true;
-  return OutputReordered() ? MP_OK : MP_E_END_OF_DATA;
+  if (!OutputReordered()) return MP_E_END_OF_DATA;
+  if (state_.aim_mode == kDropBefore) state_.aim_mode = kNoAim;  // another recording may follow
+  return MP_OK;
 }
 
 uint32_t CZRVDecoder::DecodeOutputFrame(_MP_DATA_* out) {

@@ -33,10 +33,14 @@ class COpenGLDisplay::Canvas final : public OverlayCanvas {
 };
 
 uint32_t COpenGLDisplay::InitDisplay(void* window, int) {
-  std::lock_guard display_lock(display_mutex_);
   if (!window) return MP_OK;
+  std::lock_guard display_lock(display_mutex_);
   window_ = window;
-  if (renderer_) return MP_OK;
+  if (renderer_) {
+    // Another player may have shown something there meanwhile.
+    library_->SR_SetConfig(renderer_, kConfigOnTop, window);
+    return MP_OK;
+  }
   const GlyrendLibrary* library = GlyrendLibrary::Get();
   void* renderer = library ? library->SR_CreateHandle() : nullptr;
   if (!renderer) return MP_E_NO_PICTURE;

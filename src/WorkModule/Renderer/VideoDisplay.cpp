@@ -290,11 +290,11 @@ int CVideoDisplay::GetNeedDisplay() {
 
 uint32_t CVideoDisplay::DisableDisplayWindow(uint32_t region) {
   if (region >= kWindows) return MP_E_PARAMETER;
-  CMPLock render(render_mutex_);
+  std::shared_ptr<IDisplay> display;  // lets its window go behind the lock or, while it draws, behind the picture
   CMPLock lock(main_mutex_);
-  const std::shared_ptr<IDisplay> display = windows_[region].display;
-  if (drawing_) windows_[region].display.reset();
-  lock.Leave();
-  if (display && !drawing_) display->ReleaseDisplay();
+  display.swap(windows_[region].display);
+  if (!display) return MP_OK;
+  display->RegisterDrawCB(nullptr, nullptr, 0, 0);
+  display->RegisterIVSDrawCB(nullptr, nullptr, 0, 0);
   return MP_OK;
 }

@@ -212,6 +212,9 @@ uint32_t CVideoDisplay::ClearHandNode() {
 uint32_t CVideoDisplay::NotifyUseBacSample(int on) {
   CMPLock lock(main_mutex_);
   reverse_.on = on != 0;
+  // A stream comes from the key frame before the picture on screen. Alarms in front of that are past.
+  const DATA_NODE* const shown = queues_[kMain] ? queues_[kMain]->GetHangDataNode() : nullptr;
+  if (!reverse_.on && shown) sought_ = shown->frame.time_stamp;
   if (!reverse_.on && queues_[kReverse]) {
     queues_[kReverse]->ClearBufferList();
     queues_[kReverse]->ClearHandNode();

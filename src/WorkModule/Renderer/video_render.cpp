@@ -229,7 +229,7 @@ uint32_t CVideoDisplay::Refresh(int region) {
   }
   drawing_ = true;
   DrawInWindows(*shown, static_cast<uint32_t>(region), static_cast<uint32_t>(region), true);
-  ShowFisheye(*shown);
+  if (region == 0) ShowFisheye(*shown);  // with each of them it would be drawn as often
   drawing_ = false;
   return MP_OK;
 }

@@ -18,6 +18,8 @@ uint32_t CVideoDisplay::SetVideoWindow(void* window, int region) {
   if (index >= kWindows) return MP_E_PARAMETER;
   {
     CMPLock lock(main_mutex_);
+    // On top it would cover a fisheye view that is shown there, too.
+    if (window && windows_[index].display && windows_[index].handle == window && fisheye_.IsOn()) return MP_OK;
     windows_[index].handle = window;
     if (!window) windows_[index].need_display = 0;
     // The first picture from the hardware makes the display of the main window.

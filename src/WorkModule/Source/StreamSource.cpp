@@ -107,6 +107,7 @@ void CStreamSource::TellLowBuffer(CCycleBuf& buffer) {
     CMPLock lock(mutex_);
     uint8_t* data;
     buffer.GetData(&data, &waiting);
+    if (waiting == useless_) waiting = 0;
     low = low_buffer_;
     if (!low.function || told_low_ || waiting > low.threshold) return;
     told_low_ = true;
@@ -133,6 +134,7 @@ uint32_t CStreamSource::OutputData(int) {
   }
   const bool was_refused = std::exchange(refused_, false);
   const Delivery done = Deliver(lock, *stage_, channel_, *buffer);
+  useless_ = done.WantsMore() ? done.left : 0;
   if (was_refused && !done.emptied && done.used == 0 && done.WantsMore()) MakeRoom(*buffer);
   return done.result;
 }

@@ -66,6 +66,7 @@ class CStreamSource final : public ISource {
   bool at_end_ = false;   // the application has no more
   bool refused_ = false;  // a chunk had no room since the last delivery
   bool told_low_ = false;
+  uint32_t useless_ = 0;  // bytes that are no whole unit; the splitter waits for more
   LowBufferCallback low_buffer_;
   MP_RunTimeInfoCB run_time_info_ = nullptr;
   void* run_time_info_user_ = nullptr;

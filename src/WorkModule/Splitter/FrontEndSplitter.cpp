@@ -112,6 +112,7 @@ uint32_t CFrontEndSplitter::SplitData(uint8_t* data, uint32_t length, uint32_t* 
 
 uint32_t CFrontEndSplitter::OutPutLastFrame() {
   if (!front_end_) return MP_E_NO_MEMORY;
+  sound_from_ = INT32_MIN;  // another recording may follow
   uint32_t result = MP_E_SPLIT;
   // Each stream may hold one. The caller comes back when there was no room for what it gives.
   for (uint32_t remaining = 0; !IsPending(result) && result != MP_E_NO_MEMORY;) {
@@ -148,6 +149,7 @@ uint32_t CFrontEndSplitter::OutputFrameData() {
   if (frame_.length == 0) return MP_OK;
   switch (frame_.kind) {
     case kIdmxVideo: {
+      if (static_cast<int32_t>(video_.frame.time_stamp) >= sound_from_) sound_from_ = INT32_MIN;
       if (Skips(MP_SKIP_VIDEO)) return MP_OK;
       const uint32_t result = PushVideo();
       // Analysis data that came before this frame belong to it: their decoder hands on what it has gathered.
@@ -155,10 +157,17 @@ uint32_t CFrontEndSplitter::OutputFrameData() {
       return result;
     }
     case kIdmxAudio:
-      return Skips(MP_SKIP_AUDIO) || IsKeptFromDecoder() ? uint32_t{MP_OK} : PushFrame(kChannelAudio, &audio_);
+      if (Skips(MP_SKIP_AUDIO) || IsKeptFromDecoder() || IsSoundBeforeTurn()) return MP_OK;
+      return PushFrame(kChannelAudio, &audio_);
     default:
       return Skips(MP_SKIP_PRIVATE) || IsKeptFromDecoder() ? uint32_t{MP_OK} : PushFrame(kChannelPrivate, &private_);
   }
+}
+
+// A stream that turned round comes from a key frame on. Pictures wait for sound, so that of the ones left out would
+// keep the screen still for as long as it plays.
+bool CFrontEndSplitter::IsSoundBeforeTurn() const {
+  return static_cast<int32_t>(audio_.time_stamp + static_cast<uint32_t>(sound_start_)) < sound_from_;
 }
 
 uint32_t CFrontEndSplitter::InputDataToList() {
@@ -203,8 +212,9 @@ uint32_t CFrontEndSplitter::SetStreamMode(int mode) {
   return MP_OK;
 }
 
-uint32_t CFrontEndSplitter::SetAimFrameTime(uint32_t kind, uint32_t, uint32_t) {
+uint32_t CFrontEndSplitter::SetAimFrameTime(uint32_t kind, uint32_t start, uint32_t span) {
   is_pushed_backwards_ = kind == kUpToAim && !is_file_;
+  sound_from_ = kind == kFromAim && !is_file_ ? static_cast<int32_t>(start + span) : INT32_MIN;
   return MP_OK;
 }
 
@@ -213,6 +223,7 @@ void CFrontEndSplitter::SetNextTime(uint32_t time) {
 }
 
 uint32_t CFrontEndSplitter::ResetSplit() {
+  sound_from_ = INT32_MIN;
   is_file_ ? stamps_.Jump() : stamps_.Restart();
   frame_ = {};
   if (front_end_) IDMX_Reset(front_end_, 0);

@@ -66,11 +66,13 @@ class CFrontEndSplitter : public CBaseSplitter {
   void DescribeVideo();
   void DescribeAudio();
   void DescribePrivate();
+  bool IsSoundBeforeTurn() const;
 
   std::atomic<bool> is_file_ = true;
   std::atomic<bool> is_pushed_backwards_ = false;
   ForwardStamps stamps_;
   int32_t sound_start_ = 0;
+  std::atomic<int32_t> sound_from_ = INT32_MIN;  // ms
   void* front_end_ = nullptr;
   Key key_;  // as the front end has it
 };
