@@ -532,8 +532,8 @@ ZELVO_API int Zelvo_SetFileRefCallBack(int port, ZelvoFileRefCB function, void* 
  * was ended. Comes again when playing goes on after a seek. */
 typedef void (*ZelvoFileEndCB)(int port, void* user);
 ZELVO_API int Zelvo_SetFileEndCallback(int port, ZelvoFileEndCB function, void* user);
-/* On the thread that reads the stream: threshold bytes or fewer, at most 102,400,000, wait to be played. Comes again
- * after Zelvo_ResetSourceBufFlag. Not for files. */
+/* On the thread that reads the stream: threshold bytes or fewer, at most 102,400,000, wait to be played, or only the
+ * beginning of a picture. Comes again after Zelvo_ResetSourceBufFlag. Not for files. */
 typedef void (*ZelvoSourceBufCB)(int port, unsigned int waiting, void* user, void* reserved);
 ZELVO_API int Zelvo_SetSourceBufCallBack(int port, unsigned int threshold, ZelvoSourceBufCB function, void* user,
                                          void* reserved);

@@ -171,13 +171,15 @@ TEST_F(StreamSource, AsksForMoreDataOnceWhenLittleIsLeft) {
   struct Application {
     StreamSource* test;
     int calls = 0;
+    unsigned long waiting = 0;
   } application = {this};
   // The application may push from another thread and wait for it.
   source->RegisterSourceBufCB(
       1000,
-      [](void*, unsigned long, void* user) {
+      [](void*, unsigned long waiting, void* user) {
         auto* asked = static_cast<Application*>(user);
         ++asked->calls;
+        asked->waiting = waiting;
         std::thread([=] { asked->test->Push(FakeStage::Unit("more")); }).join();
       },
       &application);
@@ -195,6 +197,7 @@ TEST_F(StreamSource, AsksForMoreDataOnceWhenLittleIsLeft) {
   EXPECT_EQ(application.calls, 2);
   source->OutputData(0);
   EXPECT_EQ(application.calls, 3);
+  EXPECT_GT(application.waiting, 2000u);
 }
 
 TEST_F(StreamSource, TakesDataWhileTheSplitterWorks) {

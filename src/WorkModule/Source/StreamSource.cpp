@@ -107,9 +107,8 @@ void CStreamSource::TellLowBuffer(CCycleBuf& buffer) {
     CMPLock lock(mutex_);
     uint8_t* data;
     buffer.GetData(&data, &waiting);
-    if (waiting == useless_) waiting = 0;
     low = low_buffer_;
-    if (!low.function || told_low_ || waiting > low.threshold) return;
+    if (!low.function || told_low_ || (waiting > low.threshold && waiting != useless_)) return;
     told_low_ = true;
   }
   CallbackMark mark(CallbackKind::kOther, stage_->GetPlayHandle());
