@@ -77,7 +77,7 @@ int32_t CAVC264Decoder::CheckSpecData(const uint8_t* data, uint32_t length, _ZR_
     max_references_ = std::max(max_references_, word[4]);
     return true;
   };
-  // The codec refuses any that asks for more references than it has, also one that isn't used yet.
+  // A set may come into use later without being sent again: the codec needs room for its references by then.
   ForEachSet({data, length}, kSequenceParameterSet, interpret);
   if (const std::span<const uint8_t> set = FindSequenceSet({data, length}, headers_); !set.empty()) {
     std::ranges::fill(word, 0);

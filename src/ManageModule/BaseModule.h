@@ -238,7 +238,7 @@ class CModuleStage : public CBaseModule {
     }
   }
 
-  // Lets a module go that was just made and is of no use.
+  // Lets a module go unless another has taken its place.
   void Drop(uint32_t channel, const ModulePtr& module) {
     std::lock_guard lock(mutex_);
     if (slots_[channel].module == module) slots_[channel] = {};
