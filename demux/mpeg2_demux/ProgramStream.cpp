@@ -150,6 +150,7 @@ Parsed mpeg2_parse_ps_packet(Context& context, Bytes data) {
 }  // namespace
 
 bool mpeg2_read_program_map(Context& context, Bytes data) {
+  if (context.programs[0].has_video) return true;  // the next one tells of later pictures
   for (size_t at = 0; (at = mpeg2_search_start_code(data, at)) < data.size(); at += 4) {
     if (data[at + 3] == kMap && mpeg2_parse_map(context.programs[0], data.subspan(at)).fault == Fault::kNone)
       return true;

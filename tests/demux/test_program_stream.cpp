@@ -37,7 +37,7 @@ ByteString Recording(const char* file, uint8_t video_type, uint64_t start = 9000
   for (const auto& picture : writers::ReadElementaryStream(kData + file)) {
     const uint64_t pts = start + number * kFrame;
     out.Add(WritePack(pts, 100 + number));
-    MakerInfo info;
+    const MakerInfo info = {.time_attribute = number};  // each map tells of its own pictures
     if (picture.type == 'I') out.Add(Map(video_type, info));
     out.Add(WritePes(0xE0, picture.data, {.pts = pts, .frame_end = true}));
     out.Add(WritePes(0xC0, std::span(sound).subspan(number * 320, 320), {.pts = pts, .frame_end = true}));
@@ -88,6 +88,10 @@ TEST(ProgramStream, ChunksOfAnySizeGiveTheSameFrames) {
     pieces.Push(recording, chunk);
     EXPECT_EQ(pieces.Frames(), whole.Frames()) << chunk;
   }
+  FrontEnd halting(kFormatProgramStream);
+  halting.Push(std::span(recording).first(1000));  // up to the midst of the first picture
+  halting.Push(std::span(recording).subspan(1000));
+  EXPECT_EQ(halting.Frames(), whole.Frames());
 }
 
 // What they hold looks like packets, so only their lengths lead past them.
