@@ -107,8 +107,10 @@ uint32_t DisplayClock::LeftOut(double speed, uint32_t waiting) {
 // Once for each frame.
 void DisplayClock::FollowCamera(const Picture& picture, const Mode& mode, int64_t now) {
   const uint32_t time = picture.time;
-  // A recording that is pushed goes on at an earlier place. The pictures of a camera would be late.
-  if (mode.on_demand && Distance(start_time_, time) < -kLeap) Restart(true);
+  // What passed in reverse play is no delay. And a recording that is pushed goes on at an earlier place, where the
+  // pictures of a camera would be late.
+  const bool goes_back = mode.on_demand && Distance(start_time_, time) < -kLeap;
+  if (std::exchange(reverse_, false) || goes_back) Restart(true);
   if (std::exchange(restart_, false)) {
     went_on_ = now;
     began_ = 0;

@@ -31,7 +31,9 @@ void StreamOrigin::Pushed(const Push& push, int64_t now) {
     if (piece == refused_ && !IsStuffing(push.data)) recording_until_ = std::max(recording_until_, now + kRetries);
     refused_ = push.is_refused ? piece : 0;
   }
-  if (push.is_playing) {
+  if (push.is_backwards) {
+    if (is_recording_) recording_until_ = now + kDelivery;
+  } else if (push.is_playing) {
     is_recording_ = now < recording_until_;
     stands_since_ = 0;
   } else {

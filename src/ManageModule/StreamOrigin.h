@@ -18,7 +18,8 @@ class StreamOrigin {
     std::span<const uint8_t> data;
     std::thread::id by;
     bool is_refused;
-    bool is_playing;  // else the answer stays: a view that stands still refuses a camera, too
+    bool is_playing;            // else the answer stays: a view that stands still refuses a camera, too
+    bool is_backwards = false;  // then it stays, too, and a recording remains one for a while behind it
   };
   void Pushed(const Push& push, int64_t now);
   // How much waits in the buffer, in bytes, and when that came which is being read.

@@ -102,7 +102,8 @@ uint32_t CMPManager::InputData(const _MP_STREAM_DATA_* data, int channel) {
   state_.origin.Pushed({.data = {data->data, data->length},
                         .by = std::this_thread::get_id(),
                         .is_refused = is_full,
-                        .is_playing = state_.status == MP_STATUS_PLAY},
+                        .is_playing = state_.status == MP_STATUS_PLAY,
+                        .is_backwards = IsReverse()},
                        now);
   if (StandsStill() && !state_.origin.IsRecording() && (is_full || source_->IsHalfFull())) {
     state_.is_flooded = true;

@@ -253,7 +253,7 @@ TEST(StreamOrigin, KnowsARecording) {
   }
 }
 
-// What was pushed before may last for long. Backwards it isn't played, either.
+// What was pushed before may last for long.
 TEST(StreamOrigin, KnowsARecordingThatIsPlayedLate) {
   StreamOrigin origin;
   const auto push = [&](bool is_playing, int64_t now) {
@@ -272,6 +272,9 @@ TEST(StreamOrigin, KnowsARecordingThatIsPlayedLate) {
   hold_back(78020, 78500);
   push(true, 78500);
   EXPECT_TRUE(origin.IsRecording());
+  for (int64_t now = 78520; now <= 90000; now += 20) origin.Pushed({Bytes(), Player::kPusher, false, false, true}, now);
+  push(true, 90020);
+  EXPECT_TRUE(origin.IsRecording()) << "it was played backwards";
 }
 
 }  // namespace

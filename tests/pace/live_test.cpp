@@ -333,4 +333,45 @@ TEST(LiveView, TimedShowsAllOfARecordingAtItsPace) {
   }));
 }
 
+// A client's remote playback: the groups come from the last to the first, and then forwards again. The first time it
+// isn't known as a recording yet.
+TEST(LiveView, TimedGoesOnAtItsPaceBehindReversePlay) {
+  constexpr int kGroup = 12;  // pictures
+  constexpr int kFirst = 100 * kGroup;
+  constexpr int kWaiting = 100000;  // bytes
+  constexpr int kBriefly = 300, kBack = 6000, kPlayed = 2000;
+  EXPECT_TRUE(KeepsBelow(kPlayed / 2, [&](double& ms) {
+    LiveCamera recorder({.name = "", .format = kFormatProgramStream}, 2 * kFirst * kInterval);
+    const ByteString header = writers::WriteMediaHeader({kFormatProgramStream, 0x100});
+    Player player;
+    const int port = player.Port();
+    ASSERT_TRUE(Zelvo_OpenStream(port, header.data(), static_cast<unsigned>(header.size()), 1 << 20));
+    player.Watch();
+    const auto play = [&](int step, int time) {
+      int next = (kFirst + Zelvo_GetPlayedTimeEx(port) / kInterval) / kGroup * kGroup;
+      for (const auto end = Clock::now() + milliseconds(time); Clock::now() < end;) {
+        const bool is_due = Zelvo_GetSourceBufferRemain(port) < kWaiting;
+        const ByteString piece = is_due ? recorder.Write(static_cast<size_t>(next))[0] : ByteString();
+        if (!is_due || !Zelvo_InputData(port, piece.data(), static_cast<unsigned>(piece.size()))) {
+          std::this_thread::sleep_for(milliseconds(5));
+        } else if (++next % kGroup == 0) {
+          next += (step - 1) * kGroup;
+        }
+      }
+    };
+    ASSERT_TRUE(Zelvo_Play(port, nullptr));
+    play(1, kBriefly);
+    double most = 0;
+    for (int turn = 0; turn < 2; ++turn) {
+      ASSERT_TRUE(Zelvo_ReversePlay(port));
+      play(-1, kBack);
+      ASSERT_TRUE(Zelvo_Play(port, nullptr));
+      player.TakeShown();
+      play(1, kPlayed);
+      most = std::max(most, std::abs(static_cast<double>(player.TakeShown().size()) * kInterval - kPlayed));
+    }
+    ms = most;
+  }));
+}
+
 }  // namespace
