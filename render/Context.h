@@ -22,18 +22,19 @@ class Context {
   EGLContext Get() const { return context_; }
   bool MakeCurrent() const { return eglMakeCurrent(screen_.Egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, context_); }
 
-  // Around all work with the context, inside its owner's lock. Afterwards none is current, or that of a draw function
-  // which has led here.
+  // Around all work with the context, inside its owner's lock. Afterwards the caller's own is current again, also that
+  // of a draw function which has led here.
   class Work {
    public:
     explicit Work(const Context& context) : context_(context), turn_(context.TakeTurn()) {}
     ~Work() {
-      if (!eglMakeCurrent(context_.screen_.Egl(), draws_, reads_, before_)) context_.LetGo();
+      if (!before_ || !eglMakeCurrent(display_, draws_, reads_, before_)) context_.LetGo();
     }
 
    private:
     const Context& context_;
     const std::unique_lock<std::mutex> turn_;
+    const EGLDisplay display_ = eglGetCurrentDisplay();  // the application may have one of its own
     const EGLContext before_ = eglGetCurrentContext();
     const EGLSurface draws_ = eglGetCurrentSurface(EGL_DRAW);
     const EGLSurface reads_ = eglGetCurrentSurface(EGL_READ);

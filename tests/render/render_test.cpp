@@ -1,4 +1,5 @@
 #include <EGL/egl.h>
+#include <EGL/eglext.h>
 #include <GLES2/gl2.h>
 #include <GLES2/gl2ext.h>
 #include <GLES3/gl3.h>
@@ -200,6 +201,22 @@ TEST_F(RenderTest, DrawsWhateverTheCallbackLeft) {
     EXPECT_TRUE(SR_Display(renderer_, 0, window));
     ExpectFields(screen_->Look(window), 0);
   }
+}
+
+// Which may lie on a display of its own.
+TEST_F(RenderTest, LeavesTheCallersContextCurrent) {
+  const EGLDisplay display = eglGetPlatformDisplay(EGL_PLATFORM_SURFACELESS_MESA, nullptr, nullptr);
+  ASSERT_TRUE(eglInitialize(display, nullptr, nullptr));
+  const EGLint version[] = {EGL_CONTEXT_CLIENT_VERSION, 2, EGL_NONE};
+  const EGLContext context = eglCreateContext(display, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, version);
+  ASSERT_TRUE(eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context));
+  void* const window = screen_->Open(0, 300, 200, 200);
+  EXPECT_TRUE(SR_UpdateFrameData(renderer_, picture_.data(), kWidth, kHeight, nullptr));
+  EXPECT_TRUE(SR_Display(renderer_, 0, window));
+  ExpectFields(screen_->Look(window), 0);
+  EXPECT_EQ(eglGetCurrentContext(), context);
+  eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+  eglDestroyContext(display, context);
 }
 
 // A viewer that starts again may get the ids that it had.
