@@ -20,7 +20,9 @@ extern "C" {
 #define FILEOP_E_NOT_SUPPORTED 0x80000006u /* for such a file, or with those that wait */
 #define FILEOP_E_HANDLE 0x80000007u
 
-/* What inspection recognised. */
+/* What inspection recognised. Codecs, here and below: 1 H.264 in the recorders' private profile, 2 MPEG-2, 3 MPEG-4,
+ * 4 JPEG, 5 H.265, 6 SVAC, 0x100 H.264; 0x2000 MPEG audio, 0x2001 AAC, 0x7110 and 0x7111 G.711 by mu-law and by A-law,
+ * 0x7221 G.722.1, 0x7260 and 0x7262 G.726, 0x1000, 0x7000 and 0x7001 PCM. */
 typedef struct MULTIMEDIA_INFO {
   uint8_t reserved[2];
   uint16_t system_format; /* 1 own format, 2 program stream, 3 transport stream, 4 RTP, 5 MP4, 7 AVI, 0 none */
@@ -126,7 +128,8 @@ typedef void (*FILEOP_CALLBACK)(void* handle, const char* text, void* user);
 ZELVO_API unsigned int FILEOP_Create(void** handle);
 ZELVO_API unsigned int FILEOP_Release(void* handle);
 ZELVO_API unsigned int FILEOP_AnalzyeFile(void* handle, const char* path, FILEANA_INFO* info);
-/* type: 1 index, never for MP4 and MOV, whose index is there at once; 2 merge; 3 revise */
+/* type: 1 index, which is made from this call on of the file that was analysed before (never called for MP4 and MOV,
+ * whose index is there at once); 2 merge; 3 revise */
 ZELVO_API unsigned int FILEOP_RegisterCallBack(void* handle, int type, FILEOP_CALLBACK callback, void* user);
 ZELVO_API unsigned int FILEOP_GetFileIndex(void* handle, FILEANA_KEYFRAME_NODE* first, uint32_t* count);
 /* Finds the key frame at or before a frame number (type 0), a time in ms (1) or a calendar time (2). A frame number

@@ -349,8 +349,9 @@ ZELVO_API int Zelvo_SetSycStartTime(int port, const ZELVO_SYSTEM_TIME* time);
  * While playing. A seek has shown its picture when it returns, and a paused port stays paused. To be exact it needs the
  * file's index: call Zelvo_SetFileRefCallBack before opening and wait for the callback, or hand in the index of last
  * time. Without one MP4 and AVI files answer ZELVO_NOT_SUPPORTED, and others go to about that place. A seek that finds
- * no picture answers 0. In a file whose clock is set back a time names no place: what needs one is refused, and a
- * relative position leads to about that place.
+ * no picture answers 0. Where its picture is damaged it shows a good one near it, whose time is then told. In a file
+ * whose clock is set back a time names no place: what needs one is refused, and a relative position leads to about that
+ * place.
  *
  * In a stream that is played like a file, a seek by time or number drops what waits; the application then pushes the
  * data of the new place. */
@@ -448,8 +449,8 @@ ZELVO_API int Zelvo_GetDisplayType(int port);
 /* Moves region 0, and no other, to another window while playing; it shows the whole picture again. */
 ZELVO_API int Zelvo_SetVideoWindow(int port, unsigned int region, void* window);
 /* Shows a part of the picture, at least 16 pixels wide and high, null for all of it. Regions 1 to 3 are windows of
- * their own, switched with enable; region 0 ignores window and enable. From Zelvo_Play until a picture was drawn, every
- * part gives ZELVO_PARA_OVER. */
+ * their own, switched with enable; a draw function that runs when its region is switched off may still return later.
+ * Region 0 ignores window and enable. From Zelvo_Play until a picture was drawn, every part gives ZELVO_PARA_OVER. */
 ZELVO_API int Zelvo_SetDisplayRegion(int port, unsigned int region, const tagZRRect* rect, void* window, int enable);
 enum { ZELVO_ROTATE_LEFT = 0, ZELVO_ROTATE_RIGHT = 1, ZELVO_ROTATE_HALF = 2 };
 #define ZELVO_ROTATE_NONE 0xFFFFFFFFu
