@@ -21,8 +21,8 @@ extern "C" {
 #define FILEOP_E_HANDLE 0x80000007u
 
 /* What inspection recognised. Codecs, here and below: 1 H.264 in the recorders' private profile, 2 MPEG-2, 3 MPEG-4,
- * 4 JPEG, 5 H.265, 6 SVAC, 0x100 H.264; 0x2000 MPEG audio, 0x2001 AAC, 0x7110 and 0x7111 G.711 by mu-law and by A-law,
- * 0x7221 G.722.1, 0x7260 and 0x7262 G.726, 0x1000, 0x7000 and 0x7001 PCM. */
+ * 4 JPEG, 5 H.265, 6 SVAC, 0x100 H.264, 0x200 WMV; 0x2000 MPEG audio, 0x2001 AAC, 0x3000 AMR, 0x7110 and 0x7111 G.711
+ * by mu-law and by A-law, 0x7221 G.722.1, 0x7260 to 0x7262 G.726, 0x1000, 0x7000 and 0x7001 PCM. */
 typedef struct MULTIMEDIA_INFO {
   uint8_t reserved[2];
   uint16_t system_format; /* 1 own format, 2 program stream, 3 transport stream, 4 RTP, 5 MP4, 7 AVI, 0 none */
